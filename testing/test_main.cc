@@ -1,6 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
+#include "desktop/win/application/device_version.h"
+#include "syncer/app/http_request.h"
+
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
-  return RUN_ALL_TESTS();
+  setenv("no_proxy", "127.0.0.1", 1);  // a proxy must not get the calls to the loopback service
+  DeviceVersion::Init("1.0", 1, "test", "");
+  const int result = RUN_ALL_TESTS();
+  HttpRequest::WaitForWorkers();
+  return result;
 }
