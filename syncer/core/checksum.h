@@ -1,8 +1,6 @@
 #ifndef SYNCER_CORE_CHECKSUM_H_
 #define SYNCER_CORE_CHECKSUM_H_
 
-#include <leveldb/options.h>
-
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -31,6 +29,7 @@ class SyncerResponse;
 namespace syncer {
 
 class CellChunk;
+class CellChunk_Row;
 class Changes;
 class NetworkDelegate;
 class Storage;
@@ -104,10 +103,6 @@ class Checksum {
   void UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string& root_id,
                            proto::id::Type group, uint64_t delta, int64_t sequence,
                            bool mark_for_resync);
-  void AppendGroupData(const std::string& root_id, bool with_markers,
-                       const leveldb::ReadOptions& options, proto::api::RootData* out) const;
-  void AppendGroupData(const std::string& root_id, const leveldb::ReadOptions& options,
-                       proto::api::ObjectRequest* out) const;
 
   leveldb::DB* const db_;
   mutable Mutex destroyed_root_ids_mutex_;
@@ -116,6 +111,13 @@ class Checksum {
   std::set<std::string> checksummed_root_ids_;
   NetworkDelegate* delegate_ = nullptr;
 };
+
+// What a spreadsheet row adds to the checksums: the cells that only this replica knows add nothing.
+struct RowSum {
+  uint64_t checksum = 0;
+  int64_t sequence = 0;  // the highest of the cells'
+};
+RowSum SumRow(const CellChunk_Row& row);
 
 }  // namespace syncer
 
