@@ -95,6 +95,7 @@ class LocalIndexes {
 
   // The rest runs under the lock.
   Ids BuildUnreadSignalList() const;
+  void UnreadSignalsChanged(Changes* changes);
   void UpdateAddressBookContacts(Storage* storage, Changes* changes);
   void MergeAddressBookContact(const proto::users::AddressBookContact& contact,
                                const std::set<std::string>& existing_emails);
@@ -103,6 +104,7 @@ class LocalIndexes {
   mutable Mutex mutex_;
   Autocomplete autocomplete_;
   std::map<std::string, Ids> lists_;
+  mutable Ids unread_signal_list_;  // null until it is asked for: signals come by the thousand
 
   std::map<std::string, std::shared_ptr<proto::users::AddressBookContact>> address_book_by_key_;
   std::vector<std::shared_ptr<proto::users::AddressBookContact>> address_book_contacts_;
