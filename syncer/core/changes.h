@@ -79,9 +79,9 @@ class Changes {
   std::string LogLine(const std::string& source_name) const;
 
   // For the user interface, lists come without their ids and manifests as text.
-  void Serialize(ChangesData* out, bool for_js) const;
-  void Serialize(ChangesData* out) const { Serialize(out, false); }
-  void SerializeForJs(ChangesData* out) const { Serialize(out, true); }
+  void Serialize(ChangesData* changes_data, bool for_js) const;
+  void Serialize(ChangesData* changes_data) const { Serialize(changes_data, false); }
+  void SerializeForJs(ChangesData* changes_data) const { Serialize(changes_data, true); }
 
  private:
   struct Index {
@@ -108,6 +108,7 @@ class Changes {
   bool unseen_signals_count_changed_ = false;
   bool leveldb_write_error_ = false;
   Payload data_;
+  std::map<std::string, int> copies_;  // from an object's id to its place in its list of data_
   CachePolicy cache_policy_ = CachePolicy::kStartupTypes;
 };
 

@@ -58,6 +58,12 @@ char ID::CharFromType(proto::id::Type type) {
   return static_cast<char>('0' + type - 52);
 }
 
+bool ID::IsValidId(const leveldb::Slice& id) { return proto::id::Type_IsValid(Type(id)); }
+
+bool ID::IsValidTempId(const leveldb::Slice& id) {
+  return IsTempId(id) && proto::id::Type_IsValid(TypeFromChar(id[kTemp.size()]));
+}
+
 bool ID::IsTempId(const leveldb::Slice& id) {
   return id.size() >= 7 && View(id).starts_with(kTemp) && !IsNewSectionId(id);
 }

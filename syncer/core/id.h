@@ -28,6 +28,10 @@ class ID {
   // The type must be below 62: others have no character.
   static char CharFromType(proto::id::Type type);
 
+  // Whether the id names a known kind of object.
+  static bool IsValidId(const leveldb::Slice& id);
+  static bool IsValidTempId(const leveldb::Slice& id);
+
   static bool IsTempId(const leveldb::Slice& id);
   static bool IsNewSectionId(const leveldb::Slice& id);
   static bool IsCellSectionId(const leveldb::Slice& id);

@@ -1,7 +1,6 @@
 #ifndef SYNCER_CORE_INDEX_STORE_H_
 #define SYNCER_CORE_INDEX_STORE_H_
 
-#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,11 +18,6 @@ class Changes;
 // an entry, name the sort value that it was written with.
 void WriteIndexEntry(leveldb::WriteBatch* batch, Changes* changes, const std::string& index_id,
                      const std::string& object_id, const std::string& sort_value, bool remove);
-void WriteIndexEntry(leveldb::WriteBatch* batch, Changes* changes, const std::string& index_id,
-                     const std::string& object_id, int64_t sort_value, bool remove,
-                     bool descending);
-void WriteIndexEntry(leveldb::WriteBatch* batch, Changes* changes, const std::string& index_id,
-                     const std::string& object_id, double sort_value, bool remove);
 
 // The sorted lists of object ids through which objects are found: the messages of a thread, the
 // members of a folder. The type strategies write the entries in the batch that stores the object.

@@ -11,6 +11,9 @@
 #include "id.pb.h"
 #include "syncer/core/object.h"
 
+namespace google::protobuf {
+class FieldDescriptor;
+}
 namespace leveldb {
 class WriteBatch;
 }
@@ -91,6 +94,9 @@ bool FitsId(const leveldb::Slice& id, const Object& object);
 using ObjectVisitor =
     std::function<bool(const std::string& id, const Type& type, const Object& object)>;
 bool ForEachObject(const Payload& payload, const ObjectVisitor& visit);
+
+// The payload's list for objects of the type. Null where there is none.
+const google::protobuf::FieldDescriptor* PayloadList(proto::id::Type type);
 
 // Appends an empty object to the payload's list for the id's type. Null where there is none.
 Object* AddObjectForId(Payload* payload, const leveldb::Slice& id);
