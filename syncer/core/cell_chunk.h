@@ -16,6 +16,10 @@ class Section;
 // A spreadsheet has a section for each cell, far too many for a record each: a CellChunk holds all
 // cells of one row.
 
+// The row and the column that a cell stands in.
+std::string CellRowId(const Section& cell);
+std::string CellColId(const Section& cell);
+
 // Gives an empty chunk its ids and its row, and a stored one the ids that it lacks. False when the
 // stored row is another one than the row asked for.
 bool InitializeChunk(const std::string& thread_id, const std::string& document_id,

@@ -134,8 +134,9 @@ class Storage {
   using ChunkCallback = std::function<void(CellChunk* chunk)>;
   // Matches cells with those of a stored row, by column, across temporary and real ids. The
   // callbacks decide what becomes of each cell and whether the row is written. replaced_ids leads
-  // from real ids to the temporary ones that stored rows may still hold.
-  void ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,
+  // from real ids to the temporary ones that stored rows may still hold. False, without any call,
+  // when the stored row could not be read: to take it for empty would lose its other cells.
+  bool ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,
                               const std::string& container_id, const std::string& row_id,
                               const std::vector<const Section*>& cells,
                               const std::map<std::string, std::string>& replaced_ids,
@@ -226,6 +227,10 @@ class Storage {
   // Writes the batch and checks the status.
   bool Commit(leveldb::WriteBatch* batch, Changes* changes);
 
+  leveldb::Status FindCellChunk(CellChunk* out, bool follow_temp_ids,
+                                const leveldb::Slice& thread_id,
+                                const leveldb::Slice& row_id) const;
+
   // The core of all local edits. The caller holds the lock, without a write scope.
   bool WriteObjects(const std::vector<const Object*>& objects,
                     const std::vector<const CellChunk*>& chunks, leveldb::WriteBatch* batch,
@@ -242,6 +247,12 @@ class Storage {
   // Moves what the open scope let go of into the batch.
   void DeleteDereferencedParcels(leveldb::WriteBatch* batch);
   bool AddPendingParcel(const Parcel& parcel, leveldb::WriteBatch* batch);
+
+  // Deletes the oldest snapshots until the rest takes no more than the room. Takes and returns the
+  // bytes of all.
+  uint64_t EvictLocalDocumentSnapshots(leveldb::WriteBatch* batch, uint64_t total, uint64_t room);
+  // For a store that doesn't know how much its snapshots take.
+  bool RebuildLocalDocumentSnapshotMetadata(uint64_t* total, Changes* changes);
 
   leveldb::DB* const db_;
   Checksum* const checksum_;
