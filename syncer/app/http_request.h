@@ -30,6 +30,8 @@ class HttpRequest : public std::enable_shared_from_this<HttpRequest> {
   static void WaitForWorkers();
 
  private:
+  friend class HttpRequestPeer;  // a test's
+
   HttpRequest(const std::string& method, const std::string& url, const std::string& user_agent,
               const std::string& headers, const std::string& request_data);
 
