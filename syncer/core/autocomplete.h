@@ -1,11 +1,13 @@
 #ifndef SYNCER_CORE_AUTOCOMPLETE_H_
 #define SYNCER_CORE_AUTOCOMPLETE_H_
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <set>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "syncer/core/mutex.h"
@@ -23,7 +25,6 @@ class Document;
 class ElementConfig;
 class Folder;
 class Thread;
-class TokenIndex;
 class User;
 class Workgroup;
 
@@ -61,7 +62,7 @@ class Autocomplete {
   void UpdateAddressBookContact(const proto::users::AddressBookContact& contact);
   void UpdateNumberedItem(int32_t number, const std::string& text);
 
-  // Forgets objects: replaced temporary ids, contacts that are gone.
+  // Takes objects out of every search: replaced temporary ids, contacts that are gone.
   void RemoveIds(const std::set<std::string>& ids);
 
   // Look-ups: false, with out untouched, where there is nothing.
@@ -83,18 +84,51 @@ class Autocomplete {
 
  private:
   struct Entry;
+  // Every word, with the entries that hold it.
+  using Words = std::map<std::string, std::vector<Entry*>>;
 
-  // Under the lock.
+  // What is known of an object. It stays when the object goes, marked removed.
+  struct Entry {
+    uint32_t kind = 0;
+    std::string id;
+    std::string text;
+    std::string extra;  // shown in place of the text, never searched
+    bool removed = false;
+    double score = 0;
+    size_t normalized_hash = 0;  // of the text
+    std::vector<Words::iterator> words;
+  };
+
+  // The rest runs under the lock.
+
+  // An entry without a text is a removed one. Its words are made again only when they can differ.
   void AddEntry(uint32_t kind, const std::string& id, const std::string& text, bool removed,
                 const std::string& extra, double score);
+  void AddWord(const std::string& word, Entry* entry);
+  void RemoveWords(Entry* entry);
+  Entry* Find(const std::string& id);
+  const Entry* Find(const std::string& id) const;
+
+  std::vector<const Entry*> FindByWords(const std::string& query, uint32_t mask) const;
+  // The order of the results: by kind, then the signed-in user, then higher scores.
+  bool CompareResults(const Entry& a, const Entry& b) const;
+
+  void UpdateContactIds(const Contact& contact);
 
   const std::string user_id_;
   mutable Mutex mutex_;
-  const std::unique_ptr<TokenIndex> tokens_;
-  std::map<std::string, std::unique_ptr<Entry>> entries_;
+  std::unordered_map<std::string, Entry> entries_;  // by id
+  Words words_;
+
   std::map<std::string, std::string> secret_paths_;
   std::map<std::string, std::string> thread_url_slugs_;
   std::map<std::string, std::string> folder_url_slugs_;
+  std::map<std::string, std::string> contact_ids_by_user_;
+  std::map<std::string, std::string> contact_ids_by_thread_;
+  // All live records: a person may have several, and losing one must not lose the others.
+  std::map<std::string, std::set<std::string>> company_member_ids_by_user_;
+  std::map<std::string, std::set<std::string>> folder_ids_by_path_key_;
+  std::unordered_set<std::string> thread_ids_with_live_tables_;
   std::string site_host_;
 };
 
