@@ -1,8 +1,30 @@
 #include "syncer/core/types.h"
 
+#include "syncer/core/checksum.h"
+#include "syncer/core/id.h"
 #include "syncer/core/log.h"
+#include "syncer/core/storage.h"
 
 namespace syncer::types {
+
+void Thread::UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
+                             Checksum* checksum) const {
+  checksum->Update(batch, *this, object);
+  const syncer::Thread& thread = Cast(object);
+  if (thread.force_root_id_has_checksummed()) checksum->MarkRootIdChecksummed(thread.id(), batch);
+}
+
+void Document::UpdateParcels(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+                             bool remove, Changes*) const {
+  if (!storage->thumbnail_parcels_enabled()) return;
+  const syncer::Document& document = Cast(object);
+  if (remove) {
+    storage->DereferenceParcel(batch, Parcel::THUMBNAIL, document.id());
+  } else if (!document.deleted() && !ID::IsTempId(document.id())) {
+    storage->AddParcelDownload(batch, Parcel::THUMBNAIL, document.id(),
+                               std::to_string(document.updated_usec()));
+  }
+}
 
 std::string Section::root_id(const Object& object) const { return Cast(object).thread_id(); }
 
