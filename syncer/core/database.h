@@ -4,10 +4,10 @@
 #include <leveldb/status.h>
 
 #include <cstdint>
-#include <ctime>
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,6 +22,7 @@ namespace leveldb {
 class DB;
 class FilterPolicy;
 class Slice;
+class WriteBatch;
 }  // namespace leveldb
 namespace proto::api {
 class BacklogRequest;
@@ -67,6 +68,12 @@ class Database {
   static bool WipeDatabase(const std::string& path);
   // A development server gets a database of its own.
   static bool IsDevelopmentServer(const std::string& server_url);
+
+  // A test's own leveldb around the one that Open opened, for every Open from then on; null ends
+  // it.
+  using DbWrapper =
+      std::function<std::unique_ptr<leveldb::DB>(std::unique_ptr<leveldb::DB> opened)>;
+  static void SetDbWrapper(DbWrapper wrapper);
 
   const std::string& user_id() const { return user_id_; }
   Preferences* preferences() const { return preferences_.get(); }
@@ -165,6 +172,15 @@ class Database {
     uint64_t checksum;
     int64_t received_sec;
   };
+
+  void RememberRootChecksums(const proto::api::SyncerResponse& response);
+  void MarkChecksummedIfEqual(const std::string& root_id, uint64_t service_checksum);
+  // A sync position; nothing before the first sync.
+  std::optional<int64_t> Position(const std::string& preference) const;
+
+  // Adds the type's current list entries to the batch. False when not all objects could be read.
+  bool PutIndexEntries(proto::id::Type type, leveldb::WriteBatch* batch, Changes* changes) const;
+  bool RunOnce(const std::string& marker, const std::function<bool()>& step);
 
   std::string user_id_;
   std::string path_;

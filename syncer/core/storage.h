@@ -86,17 +86,19 @@ class Storage {
   // one.
   bool Read(const leveldb::Slice& id, Object* out, bool follow_temp_id) const;
   // The same, telling an absent object from one that could not be read.
-  leveldb::Status ReadStatus(const leveldb::Slice& id, Object* out) const;
+  leveldb::Status ReadStatus(const leveldb::Slice& id, Object* out,
+                             bool follow_temp_id = false) const;
 
-  // The object lives only during the call.
-  void ReadType(
+  // The object lives only during the call. The status tells whether all objects were seen.
+  leveldb::Status ReadType(
       proto::id::Type type,
       const std::function<void(const leveldb::Slice& id, const Object& object)>& visit) const;
   void LoadType(proto::id::Type type, Payload* payload) const;
   // Every object whose id begins with the prefix, then every cell of the threads that do.
-  void ReadAllObjects(const std::function<void(const Type& type, const leveldb::Slice& id,
-                                               const Object& object)>& visit,
-                      const std::string& id_prefix) const;
+  leveldb::Status ReadAllObjects(
+      const std::function<void(const Type& type, const leveldb::Slice& id, const Object& object)>&
+          visit,
+      const std::string& id_prefix) const;
 
   bool ReadParcel(Parcel_Type type, Parcel* out, const leveldb::Slice& key) const;
   bool ReadPendingParcel(Parcel_Type type, const leveldb::Slice& key, Parcel* out) const;
@@ -241,6 +243,12 @@ class Storage {
   bool ApplyNetworkCellRow(const std::string& thread_id, const std::string& document_id,
                            const std::string& spreadsheet_id, const std::string& row_id,
                            const std::vector<const Section*>& cells, Changes* changes);
+
+  void AddPositionUpdates(const std::vector<std::string>& section_ids,
+                          std::vector<Section>* edits) const;
+  bool UpdateEditorCellRow(const std::string& thread_id, const std::string& document_id,
+                           const std::string& row_id, const std::vector<const Section*>& cells,
+                           std::vector<std::unique_ptr<CellChunk>>* changed_chunks);
 
   void RemoveParcelDownloads(leveldb::WriteBatch* batch, Parcel_Type type, const std::string& key,
                              const std::string& version);

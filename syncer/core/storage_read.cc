@@ -23,7 +23,8 @@ std::unique_ptr<Object> NewObject(proto::id::Type type) {
 
 }  // namespace
 
-leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out) const {
+leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out,
+                                    bool follow_temp_id) const {
   if (ID::IsNavigationId(id)) return leveldb::Status::NotFound(id);
   if (ID::IsCellSectionId(id)) {
     LOG(WARN) << "Cell " << id.ToString() << " should not be read directly.";
@@ -33,23 +34,23 @@ leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out) const
     LOG(ERROR) << "Attempt to read an invalid object ID '" << id.ToString() << "'";
     return leveldb::Status::NotFound(id);
   }
-  return ReadRecord(db_, ObjectKey(id), out);
+  const leveldb::Status status = ReadRecord(db_, ObjectKey(id), out);
+  if (!status.IsNotFound() || !follow_temp_id || !ID::IsTempId(id)) return status;
+  std::string real_id;
+  const leveldb::Status replaced = db_->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id);
+  return replaced.ok() ? ReadStatus(real_id, out) : replaced;
 }
 
 bool Storage::Read(const leveldb::Slice& id, Object* out, bool follow_temp_id) const {
-  if (ReadStatus(id, out).ok()) return true;
-  if (!follow_temp_id || !ID::IsTempId(id)) return false;
-  std::string real_id;
-  return db_->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id).ok() &&
-         ReadStatus(real_id, out).ok();
+  return ReadStatus(id, out, follow_temp_id).ok();
 }
 
-void Storage::ReadType(
+leveldb::Status Storage::ReadType(
     proto::id::Type type,
     const std::function<void(const leveldb::Slice& id, const Object& object)>& visit) const {
   const std::unique_ptr<Object> object = NewObject(type);
-  if (object == nullptr) return;
-  ScanPrefix(
+  if (object == nullptr) return leveldb::Status::NotFound("no objects of this type");
+  return ScanPrefix(
       db_, ObjectKey(type, ""),
       [&](const leveldb::Slice& id, const leveldb::Slice& value) {
         ParseRecord(id, value, object.get());
@@ -71,36 +72,40 @@ void Storage::LoadType(proto::id::Type type, Payload* payload) const {
       Snapshot::Cache::kLeave);
 }
 
-void Storage::ReadAllObjects(const std::function<void(const Type& type, const leveldb::Slice& id,
-                                                      const Object& object)>& visit,
-                             const std::string& id_prefix) const {
+leveldb::Status Storage::ReadAllObjects(
+    const std::function<void(const Type& type, const leveldb::Slice& id, const Object& object)>&
+        visit,
+    const std::string& id_prefix) const {
   const Snapshot snapshot(db_, Snapshot::Cache::kLeave);
+  leveldb::Status status;
   Type::ForEach([&](const Type& type) {
     const std::unique_ptr<Object> object = type.NewMessage();
-    if (object == nullptr || type.type() == proto::id::CELL_SECTION) return;
-    ScanPrefix(db_, snapshot.options(), ObjectKey(type.type(), id_prefix),
-               [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
-                 const std::string id = id_prefix + rest.ToString();
-                 if (ParseRecord(id, value, object.get())) visit(type, id, *object);
-                 return true;
-               });
+    if (!status.ok() || object == nullptr || type.type() == proto::id::CELL_SECTION) return;
+    status = ScanPrefix(db_, snapshot.options(), ObjectKey(type.type(), id_prefix),
+                        [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
+                          const std::string id = id_prefix + rest.ToString();
+                          if (ParseRecord(id, value, object.get())) visit(type, id, *object);
+                          return true;
+                        });
   });
+  if (!status.ok()) return status;
 
   const std::unique_ptr<Type> cell_type = Type::Get(proto::id::CELL_SECTION);
   CellChunk chunk;
-  ScanPrefix(db_, snapshot.options(), kChunkPrefix + id_prefix,
-             [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
-               const std::string thread_id = id_prefix + SplitChunkKey(rest).thread_id.ToString();
-               ParseRecord(thread_id, value, &chunk);
-               for (CellChunk::Row& row : *chunk.mutable_rows()) {
-                 for (CellChunk::Cell& cell : *row.mutable_cells()) {
-                   Section* const section = cell.mutable_cell_section();
-                   section->set_thread_id(thread_id);
-                   visit(*cell_type, section->id(), *section);
-                 }
-               }
-               return true;
-             });
+  return ScanPrefix(db_, snapshot.options(), kChunkPrefix + id_prefix,
+                    [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
+                      const std::string thread_id =
+                          id_prefix + SplitChunkKey(rest).thread_id.ToString();
+                      ParseRecord(thread_id, value, &chunk);
+                      for (CellChunk::Row& row : *chunk.mutable_rows()) {
+                        for (CellChunk::Cell& cell : *row.mutable_cells()) {
+                          Section* const section = cell.mutable_cell_section();
+                          section->set_thread_id(thread_id);
+                          visit(*cell_type, section->id(), *section);
+                        }
+                      }
+                      return true;
+                    });
 }
 
 bool Storage::ReadParcel(Parcel_Type type, Parcel* out, const leveldb::Slice& key) const {
