@@ -36,6 +36,11 @@ bool MayLackChecksum(const Type& type, const Object& object) {
 
 }  // namespace
 
+bool HasChecksum(proto::id::Type type) {
+  return type != proto::id::FOLDER_WORKGROUP && type != proto::id::INVITED_COMPANY_MEMBER &&
+         type != proto::id::ELEMENT_CONFIG;
+}
+
 RowSum SumRow(const CellChunk_Row& row) {
   RowSum sum;
   for (const CellChunk_Cell& cell : row.cells()) {

@@ -112,6 +112,9 @@ class Checksum {
   NetworkDelegate* delegate_ = nullptr;
 };
 
+// A few kinds of objects have no checksum, neither here nor at the service.
+bool HasChecksum(proto::id::Type type);
+
 // What a spreadsheet row adds to the checksums: the cells that only this replica knows add nothing.
 struct RowSum {
   uint64_t checksum = 0;

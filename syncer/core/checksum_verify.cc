@@ -95,12 +95,7 @@ class Verifier {
 void Verifier::Compute(const Storage& storage) {
   storage.ReadAllObjects(
       [this](const Type& type, const leveldb::Slice& id, const Object& object) {
-        if (ID::IsTempId(id) || type.type() == proto::id::FOLDER_WORKGROUP ||
-            type.type() == proto::id::INVITED_COMPANY_MEMBER ||
-            type.type() == proto::id::ELEMENT_CONFIG) {
-          return;
-        }
-        Add(type, id.ToString(), object);
+        if (!ID::IsTempId(id) && HasChecksum(type.type())) Add(type, id.ToString(), object);
       },
       id_prefix_);
   LOG(INFO) << "Read " << objects_.size() + cells_ << " total objects";

@@ -12,6 +12,13 @@ void ClearClientFields(Object* object);
 void MarkDirtyFieldsPending(Object* object);
 // False when nothing was pending.
 bool MarkPendingFieldsDirty(Object* object);
+void ClearPendingFields(Object* object);
+
+// Gives the object the dirty fields of an edited copy, and their marks. Nothing of it is pending
+// then.
+void KeepDirtyFields(const Object& edited, Object* object);
+
+void MarkDeleted(Object* object);
 
 }  // namespace syncer
 

@@ -20,6 +20,7 @@
 
 namespace leveldb {
 class DB;
+struct ReadOptions;
 class WriteBatch;
 }  // namespace leveldb
 namespace proto::id {
@@ -162,8 +163,11 @@ class Storage {
 
   // storage_tombstone.cc -------------------------------------------------------------------------
 
-  // Both report a failed write in the change set.
-  void Tombstone(const proto::id::GroupTombstone& tombstone, Changes* changes);
+  // Both report a failure in the change set.
+
+  // Deletes the groups of objects that a response names. What has unsent edits stays.
+  void Tombstone(const google::protobuf::RepeatedPtrField<proto::id::GroupTombstone>& tombstones,
+                 Changes* changes);
   void RebuildChecksumsForRoot(const proto::id::RebuildChecksumsForRoot& rebuild, Changes* changes);
   // Makes the service send the objects of a type again; an empty filter takes all.
   bool ForceResync(proto::id::Type type, const std::function<bool(const Object&)>& filter = {});
@@ -200,7 +204,8 @@ class Storage {
 
   // storage_merge.cc -----------------------------------------------------------------------------
 
-  // Merges the service's answer to an upload; keeps what was edited meanwhile.
+  // Merges the service's answer to an upload; keeps what was edited meanwhile. False also when an
+  // answer could not be used: what it was for must be sent again.
   bool UpdateFromSavePayloads(const Payload& sent, const Payload& response, Changes* changes);
 
   // storage_editor.cc ----------------------------------------------------------------------------
@@ -226,6 +231,10 @@ class Storage {
   // Whether the stored copy wins over one that the service sent: it is newer, or the same.
   static bool IsAtLeastAsNew(const Type& type, const Object& stored, const Object& incoming);
 
+  // False when the store can't tell whether it has the object: to take it for absent would let the
+  // service's copy replace unsent edits.
+  bool TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const;
+
   // Writes the batch and checks the status.
   bool Commit(leveldb::WriteBatch* batch, Changes* changes);
 
@@ -238,6 +247,10 @@ class Storage {
                     const std::vector<const CellChunk*>& chunks, leveldb::WriteBatch* batch,
                     Changes* changes);
 
+  bool ApplyNetworkObjects(const Payload& payload, std::set<proto::id::Type>* written_types,
+                           Changes* changes);
+  bool ApplyNetworkCells(const Payload& payload, Changes* changes);
+  bool ApplyNetworkParcels(const Payload& payload, Changes* changes);
   bool ApplyNetworkObject(const std::string& id, const Type& type, const Object& object,
                           std::set<proto::id::Type>* written_types, Changes* changes);
   bool ApplyNetworkCellRow(const std::string& thread_id, const std::string& document_id,
@@ -249,6 +262,34 @@ class Storage {
   bool UpdateEditorCellRow(const std::string& thread_id, const std::string& document_id,
                            const std::string& row_id, const std::vector<const Section*>& cells,
                            std::vector<std::unique_ptr<CellChunk>>* changed_chunks);
+
+  // Whether it deleted any.
+  bool TombstoneObjects(const proto::id::GroupTombstone& tombstone, Changes* changes);
+  bool TombstoneObject(const Type& type, const std::string& id, Object* object, Changes* changes);
+  void TombstoneCellSections(const proto::id::GroupTombstone& tombstone, Changes* changes);
+
+  // Identifies an upload to the service: sequences rise, also across restarts. What must be
+  // remembered for that goes into the batch. Pass what was reserved before.
+  bool NextClientSequence(const leveldb::ReadOptions& options, leveldb::WriteBatch* batch,
+                          std::string* client_id, int64_t* sequence, int64_t* reserved) const;
+
+  bool MergeSavedObject(const std::string& id, const Type& type, const Object& answer,
+                        Changes* changes);
+  // The record that replaces a stored one; null when that is to stay as it is.
+  std::unique_ptr<Object> MergeSavePayloadsObjects(const std::string& id, const Type& type,
+                                                   const Object& answer,
+                                                   const Object& stored) const;
+  bool MergeSavedCells(const Payload& response, std::set<std::string>* answered_ids,
+                       Changes* changes);
+  bool SaveCellRow(const std::string& thread_id, const std::string& document_id,
+                   const std::string& container_id, const std::string& row_id,
+                   const std::vector<const Section*>& cells,
+                   const std::map<std::string, std::string>& replaced_ids, Changes* changes);
+  // For what was sent but not answered.
+  static void RevertSavePayloadsObject(const std::string& id, Object* object);
+  bool RevertObject(const std::string& id, const Type& type, Changes* changes);
+  bool RevertCells(const Payload& sent, const std::set<std::string>& answered_ids,
+                   Changes* changes);
 
   void RemoveParcelDownloads(leveldb::WriteBatch* batch, Parcel_Type type, const std::string& key,
                              const std::string& version);

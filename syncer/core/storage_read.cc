@@ -41,6 +41,14 @@ leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out,
   return replaced.ok() ? ReadStatus(real_id, out) : replaced;
 }
 
+bool Storage::TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const {
+  const leveldb::Status status = ReadStatus(id, out);
+  *is_stored = status.ok();
+  if (status.ok() || status.IsNotFound()) return true;
+  LOG(ERROR) << "SYNCER Cannot read " << id.ToString() << ": " << status.ToString();
+  return false;
+}
+
 bool Storage::Read(const leveldb::Slice& id, Object* out, bool follow_temp_id) const {
   return ReadStatus(id, out, follow_temp_id).ok();
 }
