@@ -2,6 +2,9 @@
 
 #include <curl/curl.h>
 
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -15,23 +18,17 @@ using syncer::UrlForLog;
 
 namespace {
 
-// The exchanges that run. Never destroyed, as they may outlive main.
+// The threads that run exchanges. Never destroyed, as they may outlive main. A thread takes the
+// mutex to leave, and holds it until it is gone; none is needed to count a new one.
 struct Workers {
-  Mutex mutex;
-  std::condition_variable_any changed;
-  int count = 0;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::atomic<int> count = 0;
 };
 
 Workers& GetWorkers() {
   static Workers* const workers = new Workers;
   return *workers;
-}
-
-void AddWorkers(int count) {
-  Workers& workers = GetWorkers();
-  const Lock lock(&workers.mutex);
-  workers.count += count;
-  workers.changed.notify_all();
 }
 
 // Idle handles keep their connections open for later requests. Never destroyed, as above.
@@ -112,17 +109,23 @@ bool HttpRequest::Execute(std::string* response_data, int* status_code) {
   CHECK(response_data);
   CHECK(response_data->empty());
 
-  AddWorkers(1);
+  Workers& workers = GetWorkers();
+  ++workers.count;
   try {
-    std::thread([self = shared_from_this()]() mutable {
+    std::thread([&workers, self = shared_from_this()]() mutable {
       self->Run();
       self.reset();
-      AddWorkers(-1);
+      std::unique_lock lock(workers.mutex);
+      --workers.count;
+      // Only then is what the libraries keep for the thread gone too.
+      std::notify_all_at_thread_exit(workers.changed, std::move(lock));
     }).detach();
   } catch (const std::system_error& error) {
     LOG(ERROR) << "Could not start a thread for " << UrlForLog(url_) << ": " << error.what();
-    AddWorkers(-1);
     Cancel();
+    const std::lock_guard lock(workers.mutex);
+    --workers.count;
+    workers.changed.notify_all();
   }
 
   const Lock lock(&mutex_);
@@ -157,8 +160,8 @@ void HttpRequest::Cancel() {
 
 void HttpRequest::WaitForWorkers() {
   Workers& workers = GetWorkers();
-  const Lock lock(&workers.mutex);
-  while (workers.count > 0) workers.changed.wait(workers.mutex);
+  std::unique_lock lock(workers.mutex);
+  while (workers.count > 0) workers.changed.wait(lock);
 }
 
 bool HttpRequest::DoExecute(std::string* response_data, int* status_code) {
