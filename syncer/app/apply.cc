@@ -1,0 +1,17 @@
+#include "syncer/app/apply.h"
+
+#include "syncer/app/delegate.h"
+#include "syncer/core/database.h"
+
+namespace syncer {
+
+bool ApplyAndReport(Database* database, Delegate* delegate,
+                    const proto::api::SyncerResponse& response, Changes::Source source) {
+  Changes changes(Source::PARTIAL);
+  if (!database->ApplySyncerResponse(response, &changes, source)) return false;
+  changes.Log(source);
+  delegate->ApplyChanges(changes);
+  return true;
+}
+
+}  // namespace syncer
