@@ -8,6 +8,11 @@
 #include "syncer/core/timestamp.h"
 
 namespace syncer {
+namespace {
+
+constexpr char kSourceNavActionId[] = "source_nav_action_id";
+
+}  // namespace
 
 bool IsValidName(const std::string& name) {
   static const RE2 kIllegal("[^a-zA-Z0-9_]");
@@ -29,7 +34,6 @@ void Metrics::Record(const std::string& name, const std::map<std::string, std::s
 
 void Metrics::AddMetric(const proto::metrics::Metric& metric) {
   if (!IsValidName(metric.name())) return;
-  constexpr char kSourceNavActionId[] = "source_nav_action_id";
   const Lock lock(&mutex_);
   proto::metrics::Metric* const added = request_.add_metrics();
   *added = metric;
