@@ -88,7 +88,7 @@ Writer::~Writer() {
   if (next_ != end_) output_->BackUp(static_cast<int>(end_ - next_));
 }
 
-bool Writer::WriteRaw(std::string_view bytes) {
+bool Writer::WriteAcrossBlocks(std::string_view bytes) {
   while (std::ssize(bytes) > end_ - next_) {
     const size_t part = end_ - next_;
     std::copy_n(bytes.data(), part, next_);
@@ -100,8 +100,7 @@ bool Writer::WriteRaw(std::string_view bytes) {
     next_ = static_cast<char*>(block);
     end_ = next_ + size;
   }
-  next_ = Append(bytes, next_);
-  return true;
+  return WriteRaw(bytes);
 }
 
 template <typename Format>
@@ -115,12 +114,19 @@ bool Writer::WriteFormatted(Format format) {
 }
 
 bool Writer::PadToField(int field_number) {
-  if (next_position_ > field_number) return false;
-  for (; next_position_ < field_number; ++next_position_) {
-    if (!WriteRaw(next_position_ == 0 ? "null" : ",null")) return false;
+  constexpr std::string_view kNulls = ",null,null,null,null,null,null,null,null";
+  constexpr int kNullSize = 5;
+  int skipped = field_number - next_position_;
+  if (skipped < 0) return false;
+  if (next_position_ == 0 && skipped > 0) {
+    if (!WriteRaw("null")) return false;
+    --skipped;
   }
-  ++next_position_;
-  return WriteRaw(",");
+  next_position_ = field_number + 1;
+  for (; skipped > std::ssize(kNulls) / kNullSize; skipped -= std::ssize(kNulls) / kNullSize) {
+    if (!WriteRaw(kNulls)) return false;
+  }
+  return WriteRaw(kNulls.substr(0, skipped * kNullSize)) && WriteRaw(",");
 }
 
 bool Writer::WriteMessage(const google::protobuf::Message& message, WriteFields* write_fields) {
@@ -165,7 +171,7 @@ bool Writer::WriteString(const std::string& value) {
   const char* const end = cursor + value.size();
   while (cursor != end) {
     const char* const plain = cursor;
-    cursor = std::find_if_not(cursor, end, IsPlain);
+    while (cursor != end && IsPlain(*cursor)) ++cursor;
     if (!WriteRaw(std::string_view(plain, cursor - plain))) return false;
     if (cursor == end) break;
     char escaped[6];

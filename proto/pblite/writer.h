@@ -4,6 +4,7 @@
 #include <google/protobuf/io/zero_copy_stream.h>
 #include <google/protobuf/repeated_field.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -60,7 +61,12 @@ class Writer {
   }
 
  private:
-  bool WriteRaw(std::string_view bytes);
+  bool WriteRaw(std::string_view bytes) {
+    if (std::ssize(bytes) > end_ - next_) return WriteAcrossBlocks(bytes);
+    next_ = std::copy(bytes.begin(), bytes.end(), next_);
+    return true;
+  }
+  bool WriteAcrossBlocks(std::string_view bytes);
 
   // Writes what format(char*) puts at the place it is given, of which it returns the end. It may
   // use kRoom bytes.
