@@ -1,6 +1,7 @@
 #include "syncer/core/autocomplete.h"
 
 #include <algorithm>
+#include <sstream>
 #include <utility>
 
 #include "autocomplete.pb.h"
@@ -18,6 +19,13 @@ bool Get(const Map& map, const std::string& key, std::string* value) {
   return true;
 }
 
+std::array<uint64_t, 2> TextStart(const std::string& text) {
+  std::array<uint64_t, 2> start = {};
+  for (size_t i = 0; i < std::min<size_t>(text.size(), 16); ++i)
+    start[i / 8] |= uint64_t{static_cast<unsigned char>(text[i])} << (56 - i % 8 * 8);
+  return start;
+}
+
 }  // namespace
 
 Autocomplete::Autocomplete(std::string user_id) : user_id_(std::move(user_id)) {}
@@ -27,75 +35,82 @@ Autocomplete::~Autocomplete() = default;
 void Autocomplete::Search(const std::string& query, autocomplete::Results* results,
                           uint32_t mask) const {
   Lock lock(&mutex_);
-  std::vector<const Entry*> found;
-  if (query.empty()) {
-    for (const auto& [id, entry] : entries_) {
-      if (!entry.removed && (entry.kind & mask)) found.push_back(&entry);
-    }
-  } else {
-    found = FindByWords(query, mask);
-  }
-  std::sort(found.begin(), found.end(),
-            [this](const Entry* a, const Entry* b) { return CompareResults(*a, *b); });
-  found.erase(std::unique(found.begin(), found.end()), found.end());
+  std::vector<Hit> hits = query.empty() ? FindAll(mask) : FindByWords(query, mask);
+  std::sort(hits.begin(), hits.end(),
+            [](const Hit& a, const Hit& b) { return CompareResults(a, b); });
 
   const std::string normalized = Normalize(query);
   const size_t hash = std::hash<std::string>()(normalized);
-  uint32_t kind = 0;
+  const Entry* last = nullptr;
   autocomplete::Results_Result* group = nullptr;
-  for (const Entry* entry : found) {
-    if (entry->kind != kind) {
-      kind = entry->kind;
+  for (size_t i = 0; i < hits.size(); ++i) {
+    // Entries lie all over memory: waiting for each would take half of the search.
+    if (i + 8 < hits.size()) __builtin_prefetch(hits[i + 8].entry);
+    const Entry* entry = hits[i].entry;
+    if (entry == last) continue;
+    if (!last || entry->kind != last->kind) {
       group = results->add_results();
-      group->set_type(static_cast<autocomplete::Type>(kind));
+      group->set_type(static_cast<autocomplete::Type>(entry->kind));
     }
     autocomplete::Results_Result_Entry* result = group->add_entries();
     result->set_id(entry->id);
     result->set_score(entry->score);
     if (entry->normalized_hash == hash && Normalize(entry->text) == normalized)
       result->set_exact(true);
+    last = entry;
   }
 }
 
-// An entry may be listed more than once.
-std::vector<const Autocomplete::Entry*> Autocomplete::FindByWords(const std::string& query,
-                                                                  uint32_t mask) const {
+std::vector<Autocomplete::Hit> Autocomplete::FindAll(uint32_t mask) const {
+  const Entry* self = Find(user_id_);
+  std::vector<Hit> hits;
+  for (const auto& [id, entry] : entries_) {
+    if (!entry.removed && (entry.kind & mask))
+      hits.push_back({entry.kind, &entry == self, entry.score, entry.text_start, &entry});
+  }
+  return hits;
+}
+
+std::vector<Autocomplete::Hit> Autocomplete::FindByWords(const std::string& query,
+                                                         uint32_t mask) const {
   std::vector<std::string> words;
   ForEachToken(query, [&words](const std::string& word) { words.push_back(word); });
   if (words.empty()) return {};
   // The longest word leaves the fewest entries in which to look for the others.
-  std::iter_swap(words.begin(), std::max_element(words.begin(), words.end(),
-                                                 [](const std::string& a, const std::string& b) {
-                                                   return a.size() < b.size();
-                                                 }));
+  std::sort(words.begin(), words.end(),
+            [](const std::string& a, const std::string& b) { return a.size() > b.size(); });
+  const std::string first = words.front();
+  words.erase(words.begin());
+  for (std::string& word : words) word.insert(0, " ");
 
+  const Entry* self = Find(user_id_);
   const auto matches = [&](const Entry& entry) {
-    return (entry.kind & mask) && ((mask & autocomplete::INCLUDE_SELF) || entry.id != user_id_) &&
+    return (entry.kind & mask) && (&entry != self || (mask & autocomplete::INCLUDE_SELF)) &&
            (!(mask & autocomplete::WITH_TABLE) ||
             thread_ids_with_live_tables_.contains(entry.id)) &&
-           std::all_of(words.begin() + 1, words.end(), [&entry](const std::string& word) {
-             return std::any_of(entry.words.begin(), entry.words.end(),
-                                [&word](const auto& own) { return own->first.starts_with(word); });
+           std::all_of(words.begin(), words.end(), [&entry](const std::string& word) {
+             return entry.words.find(word) != std::string::npos;
            });
   };
-  std::vector<const Entry*> found;
-  for (auto word = words_.lower_bound(words.front());
-       word != words_.end() && word->first.starts_with(words.front()); ++word) {
-    std::copy_if(word->second.begin(), word->second.end(), std::back_inserter(found),
-                 [&matches](const Entry* entry) { return matches(*entry); });
+  std::vector<Hit> hits;
+  for (auto word = words_.lower_bound(first);
+       word != words_.end() && word->first.starts_with(first); ++word) {
+    for (const Entry* entry : word->second) {
+      if (matches(*entry))
+        hits.push_back({entry->kind, entry == self, entry->score, entry->text_start, entry});
+    }
   }
-  return found;
+  return hits;
 }
 
-bool Autocomplete::CompareResults(const Entry& a, const Entry& b) const {
+inline bool Autocomplete::CompareResults(const Hit& a, const Hit& b) {
   if (a.kind != b.kind) return a.kind < b.kind;
-  const bool a_is_self = a.id == user_id_;
-  const bool b_is_self = b.id == user_id_;
-  if (a_is_self || b_is_self) return a_is_self && !b_is_self;
+  if (a.is_self != b.is_self) return a.is_self;
   const int by_score = CompareHigherFirst(a.score, b.score);
   if (by_score != 0) return by_score < 0;
-  const int by_text = a.text.compare(b.text);
-  return by_text != 0 ? by_text < 0 : a.id < b.id;
+  if (a.text_start != b.text_start) return a.text_start < b.text_start;
+  const int by_text = a.entry->text.compare(b.entry->text);
+  return by_text != 0 ? by_text < 0 : a.entry->id < b.entry->id;
 }
 
 void Autocomplete::AddEntry(uint32_t kind, const std::string& id, const std::string& text,
@@ -112,6 +127,7 @@ void Autocomplete::AddEntry(uint32_t kind, const std::string& id, const std::str
   entry->removed = removed;
   entry->score = score;
   if (!changed) return;
+  entry->text_start = TextStart(text);
   entry->normalized_hash = std::hash<std::string>()(Normalize(text));
   RemoveWords(entry);
   if (!removed)
@@ -119,20 +135,21 @@ void Autocomplete::AddEntry(uint32_t kind, const std::string& id, const std::str
 }
 
 void Autocomplete::AddWord(const std::string& word, Entry* entry) {
-  const auto position = words_.try_emplace(word).first;
-  if (std::find(entry->words.begin(), entry->words.end(), position) != entry->words.end()) return;
-  entry->words.push_back(position);
-  position->second.push_back(entry);
+  if (entry->words.find(" " + word + " ") != std::string::npos) return;
+  entry->words += word + " ";
+  words_[word].push_back(entry);
 }
 
 void Autocomplete::RemoveWords(Entry* entry) {
-  for (const Words::iterator& word : entry->words) {
-    std::vector<Entry*>& holders = word->second;
+  std::istringstream words(entry->words);
+  for (std::string word; words >> word;) {
+    const auto position = words_.find(word);
+    std::vector<Entry*>& holders = position->second;
     std::iter_swap(std::find(holders.begin(), holders.end(), entry), holders.end() - 1);
     holders.pop_back();
-    if (holders.empty()) words_.erase(word);
+    if (holders.empty()) words_.erase(position);
   }
-  entry->words.clear();
+  entry->words = " ";
 }
 
 void Autocomplete::RemoveIds(const std::set<std::string>& ids) {

@@ -1,9 +1,11 @@
 #ifndef SYNCER_CORE_AUTOCOMPLETE_H_
 #define SYNCER_CORE_AUTOCOMPLETE_H_
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory_resource>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -89,14 +91,26 @@ class Autocomplete {
 
   // What is known of an object. It stays when the object goes, marked removed.
   struct Entry {
-    uint32_t kind = 0;
     std::string id;
-    std::string text;
-    std::string extra;  // shown in place of the text, never searched
+    uint32_t kind = 0;
     bool removed = false;
     double score = 0;
+    std::array<uint64_t, 2> text_start =
+        {};                      // the first bytes of the text as a number, in the same order
     size_t normalized_hash = 0;  // of the text
-    std::vector<Words::iterator> words;
+    std::string text;
+    std::string extra;        // shown in place of the text, never searched
+    std::string words = " ";  // each followed by a space
+  };
+
+  // An entry that a search found. What mostly decides its rank is at hand, since sorting takes the
+  // longest.
+  struct Hit {
+    uint32_t kind;
+    bool is_self;
+    double score;
+    std::array<uint64_t, 2> text_start;
+    const Entry* entry;
   };
 
   // The rest runs under the lock.
@@ -109,15 +123,18 @@ class Autocomplete {
   Entry* Find(const std::string& id);
   const Entry* Find(const std::string& id) const;
 
-  std::vector<const Entry*> FindByWords(const std::string& query, uint32_t mask) const;
-  // The order of the results: by kind, then the signed-in user, then higher scores.
-  bool CompareResults(const Entry& a, const Entry& b) const;
+  // These may list an entry more than once.
+  std::vector<Hit> FindAll(uint32_t mask) const;
+  std::vector<Hit> FindByWords(const std::string& query, uint32_t mask) const;
+  // Whether a stands before b: by kind, then the signed-in user, then by score, text and id.
+  static bool CompareResults(const Hit& a, const Hit& b);
 
   void UpdateContactIds(const Contact& contact);
 
   const std::string user_id_;
   mutable Mutex mutex_;
-  std::unordered_map<std::string, Entry> entries_;  // by id
+  std::pmr::monotonic_buffer_resource entry_memory_;
+  std::pmr::unordered_map<std::string, Entry> entries_{&entry_memory_};  // by id
   Words words_;
 
   std::map<std::string, std::string> secret_paths_;

@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <sstream>
+
 #include "autocomplete.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete.h"
@@ -95,7 +98,8 @@ void Autocomplete::UpdateUser(const User& user, uint32_t kind, double score) {
   for (const std::string& member_id : members->second) {
     Entry* member = Find(member_id);
     if (!member) continue;
-    for (const Words::iterator& word : member->words) AddWord(word->first, Find(user.id()));
+    std::istringstream words(member->words);
+    for (std::string word; words >> word;) AddWord(word, Find(user.id()));
     RemoveWords(member);
     AddEntry(autocomplete::COMPANY_MEMBER, member_id, "", true, "", 0);
   }
