@@ -127,7 +127,7 @@ void Changes::AddSession(const Session& session) {
   if (session.has_user_id()) presence_users_.insert(session.user_id());
   if (session.has_thread_id()) presence_threads_.insert(session.thread_id());
   std::map<std::string, int64_t> messaging;
-  Presence::ParseMessaging(session.messaging(), &messaging);
+  if (!session.messaging().empty()) Presence::ParseMessaging(session.messaging(), &messaging);
   for (const auto& [thread_id, value] : messaging) presence_messaging_threads_.insert(thread_id);
   for (const std::string& id : Presence::SplitFolderUnion(session.folder_union())) {
     presence_folders_.insert(id);
