@@ -6,6 +6,7 @@
 #include <re2/re2.h>
 
 #include <filesystem>
+#include <optional>
 #include <system_error>
 #include <utility>
 
@@ -51,15 +52,14 @@ std::string SiteHost(const std::string& server_url) {
   return kDefaultSiteHost;
 }
 
-// Repairing moves live files away, so it must not happen to a database that is open elsewhere.
-leveldb::Status RepairUnlessInUse(const std::string& path, const leveldb::Options& options,
-                                  bool* in_use) {
+// Repairing moves live files away, so it must not happen to a database that is open elsewhere:
+// that gives nothing.
+std::optional<leveldb::Status> RepairUnlessInUse(const std::string& path,
+                                                 const leveldb::Options& options) {
   leveldb::Env* const env = options.env;
   leveldb::FileLock* lock = nullptr;
-  leveldb::Status status = env->LockFile(path + "/LOCK", &lock);
-  *in_use = !status.ok();
-  if (*in_use) return status;
-  status = leveldb::RepairDB(path, options);
+  if (!env->LockFile(path + "/LOCK", &lock).ok()) return std::nullopt;
+  const leveldb::Status status = leveldb::RepairDB(path, options);
   const leveldb::Status unlocked = env->UnlockFile(lock);
   return status.ok() ? unlocked : status;
 }
@@ -110,14 +110,16 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   leveldb::Status status = OpenDb(options, path_, &db_);
   if (open_status != nullptr) *open_status = status;
   if (!status.ok()) {
-    bool in_use = false;
-    const leveldb::Status repaired = RepairUnlessInUse(path_, options, &in_use);
-    if (in_use) {
+    // An invalid argument is leveldb's word for a database that isn't there and isn't to be made:
+    // the repair would make one.
+    std::optional<leveldb::Status> repaired;
+    if (!status.IsInvalidArgument()) repaired = RepairUnlessInUse(path_, options);
+    if (!repaired) {
       LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();
       return false;
     }
-    if (repair_status != nullptr) *repair_status = repaired;
-    if (!repaired.ok()) {
+    if (repair_status != nullptr) *repair_status = *repaired;
+    if (!repaired->ok()) {
       LOG(ERROR) << "SYNCER Unable to repair LevelDB at " << path_;
       return false;
     }
@@ -162,9 +164,13 @@ bool Database::WipeDatabase(const std::string& path) {
   // A repair puts what it could not read aside, and leveldb then leaves it there.
   std::error_code error;
   std::filesystem::remove_all(path + "/lost", error);
-  if (!error) std::filesystem::remove(path, error);
-  if (error) LOG(ERROR) << "Failed to destroy the database: " << error.message();
-  return !error;
+  if (error) {
+    LOG(ERROR) << "Failed to destroy the database: " << error.message();
+    return false;
+  }
+  // The directory stays where it holds what isn't ours.
+  std::filesystem::remove(path, error);
+  return true;
 }
 
 Autocomplete* Database::autocomplete() const { return local_indexes_->autocomplete(); }

@@ -1,6 +1,5 @@
 // The database's side of the sync protocol: fills the requests and applies the answers.
 
-#include <ctime>
 #include <map>
 #include <set>
 #include <string>
@@ -13,6 +12,7 @@
 #include "syncer/core/presence.h"
 #include "syncer/core/records.h"
 #include "syncer/core/storage.h"
+#include "syncer/core/timestamp.h"
 #include "syncer/core/type.h"
 
 namespace syncer {
@@ -43,9 +43,7 @@ bool Database::ApplySyncerResponse(const proto::api::SyncerResponse& response, C
     preferences_->SetRolloutState(payload.rollout_state(), changes);
   }
 
-  for (const auto& tombstone : response.group_tombstones()) {
-    storage_->Tombstone(tombstone, changes);
-  }
+  storage_->Tombstone(response.group_tombstones(), changes);
   for (const auto& rebuild : response.rebuild_checksums_for_root()) {
     storage_->RebuildChecksumsForRoot(rebuild, changes);
   }
@@ -82,7 +80,7 @@ bool Database::ApplySyncerResponse(const proto::api::SyncerResponse& response, C
 }
 
 void Database::RememberRootChecksums(const proto::api::SyncerResponse& response) {
-  const int64_t now = std::time(nullptr);
+  const int64_t now = timestamp() / 1000000;
   const Lock lock(&mutex_);
   for (const auto& root : response.root_checksums()) {
     root_checksums_[root.id()] = {root.recipe3_root_checksum(), now};
@@ -130,7 +128,7 @@ bool Database::FillSavePayloadsRequest(proto::api::SavePayloadsRequest* request,
   });
   for (const FolderObject& folder_object : payload->folder_objects()) {
     if (folder_object.object_type() == proto::folders::FolderObjectEnum::THREAD) {
-      thread_ids.insert(folder_object.object_id());
+      add(folder_object.object_id());
     }
   }
   for (const std::string& thread_id : thread_ids) {

@@ -165,8 +165,11 @@ void LocalIndexes::UpdateThread(const Thread& thread) {
   const bool unread = chat && thread.unread_count() > 0 && !thread.deleted() &&
                       thread.inbox_record().sidebar_read_state() != Thread::NO_READ_STATE;
   const Lock lock(&mutex_);
-  unread_chat_ids_.erase(thread.id());
-  unread_two_person_chat_ids_.erase(thread.id());
+  // The first upload gives a chat another id.
+  for (const std::string& id : {thread.id(), thread.temp_id()}) {
+    unread_chat_ids_.erase(id);
+    unread_two_person_chat_ids_.erase(id);
+  }
   if (unread) unread_chat_ids_.insert(thread.id());
   if (unread && two_person) unread_two_person_chat_ids_.insert(thread.id());
 }

@@ -49,9 +49,9 @@ int MessageAnnotationSectionsResolveDataSource::NumSections() const { return sec
 
 namespace {
 
-// Whether the next item of the same checklist is indented deeper.
-bool IsListHeader(const Section& section, int index, const std::string& list_id,
-                  const SectionsResolveDataSource& source) {
+// A checklist's item heads the next one when that is indented deeper.
+void ResolveListHeader(int index, const std::string& list_id,
+                       const SectionsResolveDataSource& source, Section* section) {
   for (int i = index + 1; i < source.NumSections(); ++i) {
     Section next;
     if (!source.ReadSection(source.SectionIdAt(i), &next) || next.deleted() ||
@@ -59,10 +59,12 @@ bool IsListHeader(const Section& section, int index, const std::string& list_id,
       continue;
     }
     const auto& parents = next.parents().ids();
-    return std::find(parents.begin(), parents.end(), list_id) != parents.end() &&
-           section.attributes().indentation() < next.attributes().indentation();
+    if (std::find(parents.begin(), parents.end(), list_id) != parents.end()) {
+      section->set_is_list_header(section->attributes().indentation() <
+                                  next.attributes().indentation());
+    }
+    return;
   }
-  return false;
 }
 
 // Counts back to the nearest column whose number is known.
@@ -88,9 +90,7 @@ void ResolveAmongSiblings(const Section& parent, int index, const SectionsResolv
     case DocumentSection::LIST_TYPE: {
       const bool checklist = parent.style() == DocumentSection::LIST_CHECKLIST_STYLE;
       section->set_in_checklist(checklist);
-      if (checklist && IsListHeader(*section, index, section->parents().ids(0), source)) {
-        section->set_is_list_header(true);
-      }
+      if (checklist) ResolveListHeader(index, section->parents().ids(0), source, section);
       break;
     }
     case DocumentSection::TABLE_BODY_TYPE:

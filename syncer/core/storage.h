@@ -138,7 +138,8 @@ class Storage {
   // Matches cells with those of a stored row, by column, across temporary and real ids. The
   // callbacks decide what becomes of each cell and whether the row is written. replaced_ids leads
   // from real ids to the temporary ones that stored rows may still hold. False, without any call,
-  // when the stored row could not be read: to take it for empty would lose its other cells.
+  // when the stored row could not be read: to take it for empty would lose its other cells. A new
+  // cell that is left empty isn't added.
   bool ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,
                               const std::string& container_id, const std::string& row_id,
                               const std::vector<const Section*>& cells,

@@ -121,6 +121,7 @@ bool Storage::ApplyCellSectionsToRow(const std::string& thread_id, const std::st
     CellChunk::Cell* const cell = row->add_cells();
     cell->set_col_id(col_id);
     new_cell(*section, cell->mutable_cell_section());
+    if (!cell->cell_section().has_id()) row->mutable_cells()->RemoveLast();
   }
   chunk_callback(&chunk);
   return true;

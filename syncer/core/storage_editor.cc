@@ -4,10 +4,12 @@
 #include <leveldb/write_batch.h>
 
 #include <algorithm>
-#include <deque>
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "rollouts.pb.h"
@@ -23,7 +25,6 @@ namespace syncer {
 namespace {
 
 using DocumentSection = proto::section::Section;
-using SectionsById = std::map<std::string, const Section*>;
 
 // Says nothing about an edit; everything else that the editor sends does.
 bool IsIgnoredField(int number) {
@@ -100,11 +101,6 @@ bool MarkEditedFields(const Section& input, Section* local) {
 // to write.
 bool MergeEditorSections(const std::string& thread_id, const std::string& document_id,
                          Section input, Section* local, bool exists, bool cell_section) {
-  const proto::id::Type type = cell_section ? proto::id::CELL_SECTION : proto::id::SECTION;
-  if (ID::Type(input.id()) != type || input.id().size() < 11) {
-    LOG(ERROR) << "SYNCER The editor sent a section with the id " << input.id();
-    return false;
-  }
   input.clear_dirty();
   input.clear_pending();
   CheckSequence(*local, &input);
@@ -126,20 +122,18 @@ bool MergeEditorSections(const std::string& thread_id, const std::string& docume
   return true;
 }
 
+using FindSection = std::function<Section*(const std::string& id)>;
+
 // The positions from the outermost ancestor down to the section. What comes from outside may name a
 // section among its own ancestors: the path ends there.
-std::string ComputePositionPath(const Section& section, const SectionsById& sections) {
-  const auto find = [&](const std::string& id) -> const Section* {
-    const auto found = sections.find(id);
-    return found == sections.end() ? nullptr : found->second;
-  };
+std::string ComputePositionPath(const Section& section, const FindSection& find) {
   std::string path = section.position();
   std::set<std::string> visited = {section.id()};
   const Section* current = &section;
   while (current != nullptr && current->parents().ids_size() > 0) {
     const auto& ids = current->parents().ids();
     for (int i = ids.size() - 1; i > 0; --i) {
-      const Section* ancestor = find(ids[i]);
+      const Section* const ancestor = find(ids[i]);
       if (ancestor != nullptr) path = ancestor->position() + "-" + path;
     }
     current = visited.insert(ids[0]).second ? find(ids[0]) : nullptr;
@@ -154,72 +148,66 @@ std::string ComputePositionPath(const Section& section, const SectionsById& sect
 // changes with them.
 void Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
                                  std::vector<Section>* edits) const {
-  std::deque<Section> document;
-  std::map<std::string, Section*> stored;
-  for (const std::string& id : section_ids) {
+  // Typing concerns few sections of a long document: each is read when it is asked for.
+  const std::unordered_set<std::string_view> document(section_ids.begin(), section_ids.end());
+  std::map<std::string, Section> sections;
+  const FindSection find = [&](const std::string& id) -> Section* {
+    const auto known = sections.find(id);
+    if (known != sections.end()) return &known->second;
+    if (!document.contains(id)) return nullptr;
     Section section;
     if (!Read(id, &section, true)) {
       LOG(ERROR) << "Cannot read section " << id;
-      continue;
+      return nullptr;
     }
-    document.push_back(std::move(section));
-    stored.try_emplace(id, &document.back());
-  }
+    return &sections.emplace(id, std::move(section)).first->second;
+  };
 
   // First bring the copies to where the merge will leave them: an edit carries only what it
   // changes.
+  std::vector<const Section*> merged;
   std::set<std::string> edited_ids;
   std::set<std::string> changed_containers;
-  std::vector<Section*> merged(edits->size(), nullptr);
-  SectionsById sections(stored.begin(), stored.end());
-  for (size_t i = 0; i < edits->size(); ++i) {
-    const Section& edit = (*edits)[i];
-    Section current;
-    const std::string id = Read(edit.id(), &current, true) ? current.id() : edit.id();
-    edited_ids.insert(id);
-    const auto copy = stored.find(id);
-    if (copy == stored.end()) {
-      sections.try_emplace(edit.id(), &edit);
-      continue;
-    }
-    Section* const section = copy->second;
-    merged[i] = section;
+  for (const Section& edit : *edits) {
+    Section stored;
+    if (!Read(edit.id(), &stored, true)) stored.set_id(edit.id());
+    const std::string id = stored.id();
+    Section* const section = &sections.try_emplace(id, std::move(stored)).first->second;
+    if (edit.has_position()) section->set_position(edit.position());
+    if (edit.has_parents()) *section->mutable_parents() = edit.parents();
     if (HoldsSections(section->type())) {
-      changed_containers.insert(edit.parents().ids_size() > 0 ? edit.parents().container_id()
-                                                              : edit.id());
+      changed_containers.insert(id);
+      if (section->parents().ids_size() > 0) {
+        changed_containers.insert(section->parents().container_id());
+      }
     }
-    if (!edit.position().empty()) section->set_position(edit.position());
-    if (edit.parents().ids_size() > 0) {
-      *section->mutable_parents()->mutable_ids() = edit.parents().ids();
-    }
+    merged.push_back(section);
+    edited_ids.insert(id);
   }
 
   // A path that stays is no edit, or every keystroke would be sent at once.
   for (size_t i = 0; i < merged.size(); ++i) {
-    Section& edit = (*edits)[i];
-    const std::string path =
-        ComputePositionPath(merged[i] != nullptr ? *merged[i] : edit, sections);
-    if (merged[i] != nullptr && merged[i]->position_path() == path) {
-      edit.clear_position_path();
+    const std::string path = ComputePositionPath(*merged[i], find);
+    if (merged[i]->has_position_path() && merged[i]->position_path() == path) {
+      (*edits)[i].clear_position_path();
     } else {
-      edit.set_position_path(path);
+      (*edits)[i].set_position_path(path);
     }
   }
-  std::vector<Section> updates;
-  for (const Section& section : document) {
-    if (edited_ids.count(section.id()) > 0 || section.parents().ids_size() == 0 ||
-        changed_containers.count(section.parents().container_id()) == 0) {
+  if (changed_containers.empty()) return;
+  for (const std::string& id : section_ids) {
+    const Section* const section = find(id);
+    if (section == nullptr || edited_ids.contains(id) || section->parents().ids_size() == 0 ||
+        !changed_containers.contains(section->parents().container_id())) {
       continue;
     }
-    const std::string path = ComputePositionPath(section, sections);
-    if (path == section.position_path()) continue;
-    Section update;
-    update.set_position_path(path);
-    update.set_id(section.id());
-    update.set_sequence(section.sequence());
-    updates.push_back(std::move(update));
+    const std::string path = ComputePositionPath(*section, find);
+    if (path == section->position_path()) continue;
+    Section* const update = &edits->emplace_back();
+    update->set_position_path(path);
+    update->set_id(section->id());
+    update->set_sequence(section->sequence());
   }
-  edits->insert(edits->end(), updates.begin(), updates.end());
 }
 
 // Merges the edited cells of one row, and appends the row where that changed it. False when the
@@ -260,7 +248,11 @@ bool Storage::UpdateFromEditor(const std::string& thread_id, const std::string& 
   std::vector<Section> edits;
   std::map<std::string, std::vector<const Section*>> cells_by_row;
   for (const Section& section : edit.sections()) {
-    if (ID::Type(section.id()) == proto::id::CELL_SECTION) {
+    const proto::id::Type type = ID::Type(section.id());
+    if (section.id().size() < 11 ||
+        (type != proto::id::SECTION && type != proto::id::CELL_SECTION)) {
+      LOG(ERROR) << "SYNCER The editor sent a section with the id " << section.id();
+    } else if (type == proto::id::CELL_SECTION) {
       cells_by_row[CellRowId(section)].push_back(&section);
     } else {
       edits.push_back(section);
@@ -279,10 +271,10 @@ bool Storage::UpdateFromEditor(const std::string& thread_id, const std::string& 
       return false;
     }
     const std::string id = status.ok() ? stored.id() : input.id();
-    const auto [section, is_first] = sections.try_emplace(id, std::move(stored));
-    const bool exists = status.ok() || !is_first;
-    if (MergeEditorSections(thread_id, document_id, input, &section->second, exists, false)) {
-      merged[id] = &section->second;
+    Section* const section = &sections.try_emplace(id, std::move(stored)).first->second;
+    const bool exists = section->has_id();
+    if (MergeEditorSections(thread_id, document_id, input, section, exists, false)) {
+      merged[id] = section;
     }
   }
   std::vector<std::unique_ptr<CellChunk>> merged_chunks;

@@ -250,19 +250,16 @@ bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answ
     for (const auto& [row_id, row_cells] : rows) {
       leveldb::WriteBatch batch;
       bool reverted = false;
-      int missing = 0;
       const bool is_read = ApplyCellSectionsToRow(
           cells.thread_id(), cells.document_id(), "", row_id, row_cells, {}, true,
           [&](const Section&, Section* stored) {
             RevertSavePayloadsObject(stored->id(), stored);
             reverted = true;
           },
-          [&](const Section&, Section*) { ++missing; },
+          [](const Section&, Section*) {},
           [&](CellChunk* chunk) {
             if (!reverted) return;
-            CellChunk::Row* const row = chunk->mutable_rows(0);
-            row->mutable_cells()->DeleteSubrange(row->cells_size() - missing, missing);
-            WriteCellChunk(chunk->thread_id(), row->row_id(), *chunk, &batch, changes);
+            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes);
           });
       if (!is_read || (reverted && !Commit(&batch, changes))) return false;
     }
