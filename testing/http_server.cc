@@ -44,7 +44,9 @@ void ParseHead(const std::string& head, HttpServer::Request* request) {
     if (colon == std::string::npos) continue;
     std::string name = line.substr(0, colon);
     std::transform(name.begin(), name.end(), name.begin(), [](char c) { return std::tolower(c); });
-    request->headers[name] = line.substr(colon + 2, line.find('\r') - colon - 2);
+    std::string& value = request->headers[name];
+    if (!value.empty()) value += ", ";
+    value += line.substr(colon + 2, line.find('\r') - colon - 2);
   }
 }
 

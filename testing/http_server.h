@@ -23,7 +23,7 @@ class HttpServer {
   struct Request {
     std::string method;
     std::string path;
-    std::map<std::string, std::string> headers;  // by lower-case name
+    std::map<std::string, std::string> headers;  // by lower-case name; repeated lines joined
     std::string body;                            // decoded
   };
 

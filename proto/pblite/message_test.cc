@@ -1,6 +1,7 @@
 #include "proto/pblite/message.h"
 
 #include <google/protobuf/descriptor.h>
+#include <google/protobuf/text_format.h>
 #include <google/protobuf/util/message_differencer.h>
 #include <gtest/gtest.h>
 
@@ -155,6 +156,101 @@ TEST(MessageTest, EveryClassKeepsItsFieldsInBothForms) {
     EXPECT_TRUE(type.serialize(*message, &text)) << message->GetTypeName();
     EXPECT_TRUE(type.parse(text, from_text.get())) << message->GetTypeName() << text;
     EXPECT_TRUE(MessageDifferencer::Equals(*message, *from_text)) << message->GetTypeName() << text;
+  }
+}
+
+const MessageClass& FindClass(const std::string& name) {
+  for (const MessageClass& type : kClasses) {
+    if (type.prototype.GetTypeName() == name) return type;
+  }
+  ADD_FAILURE() << name;
+  return kClasses[0];
+}
+
+std::string ToHex(const std::string& data) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  std::string hex;
+  for (const unsigned char byte : data) {
+    hex += kDigits[byte >> 4];
+    hex += kDigits[byte & 0xF];
+  }
+  return hex;
+}
+
+std::string Nulls(int count) {
+  std::string text;
+  while (count-- > 0) text += "null,";
+  return text;
+}
+
+// The code knows a field by its name; disks, the service and the user interface know it by its
+// number and type. One case for each way to slip.
+TEST(MessageTest, FieldsStayWhereOthersLookForThem) {
+  const struct {
+    std::string type;
+    std::string fields;
+    std::string binary;
+    std::string text;
+  } cases[] = {
+      // What all stored records share.
+      {"syncer.FolderWorkgroup",
+       "id: 'f1' sequence: 5 dirty: [6, 7] folder_id: 'x' modality: 9 source: LISTEN",
+       "0A026631100522020607"
+       "3A0178C1060900000000000000E01203",
+       R"([null,"f1",5,null,[6,7],null,null,"x",)" + Nulls(96) + R"("9",)" + Nulls(195) + "3]"},
+      {"syncer.InvitedThreadMember", "id: 'x' sequence: 7 dirty: [6, 300] temp_id: 'y'",
+       "0A01781007220306AC02A2060179", R"([null,"x",7,null,[6,300],)" + Nulls(95) + R"("y"])"},
+      // Lists are packed only where they are declared so.
+      {"proto.access.FolderPermits", "permits: [READ, CREATE_OR_MOVE_CHILD_FOLDER] source: COMPANY",
+       "080108041002", "[null,[1,4],2]"},
+      // Declared in another order than numbered.
+      {"proto.handlers.LoadObject.Response", "object_id: 'o' request_access: true", "10011A016F",
+       R"([null,null,1,"o"])"},
+      {"proto.section.DocumentData", "num_purged_sections: 3 merged: true", "28013003",
+       "[null,null,null,null,null,1,3]"},
+      // Neighbours that look alike.
+      {"proto.section.Section.ContentFeedbackSticker.Option", "deleted: true updated_usec: 7",
+       "18012007", "[null,null,null,1,7]"},
+      {"proto.section.Section.ContentFeedbackSticker.Vote", "deleted: true updated_usec: 7",
+       "18072001", "[null,null,null,7,1]"},
+      // The second list leaves a private folder private.
+      {"proto.handlers.UpdateFolderMembers.Request",
+       "add_user_ids: 'a' add_user_ids_without_sharing: 'b'", "1201611A0162",
+       R"([null,null,["a"],["b"]])"},
+      {"proto.section.Section.ContentTableColumn", "width: 120 width_double: 120",
+       "0D0000F042110000000000005E40", "[null,120,120]"},
+      {"proto.threads.ImportRangeMetadata", "table_id: 't' checksum_output: 18446744073709551615",
+       "0A017469FFFFFFFFFFFFFFFF", R"([null,"t",)" + Nulls(11) + R"("18446744073709551615"])"},
+      {"proto.api.DeviceVersion", "device_type: WINDOWS build_autoincrement: 12 utc_offset: -300",
+       "0809280C50D4FDFFFFFFFFFFFFFF01", "[null,9,null,null,null,12,null,null,null,null,-300]"},
+  };
+  for (const auto& c : cases) {
+    const MessageClass& type = FindClass(c.type);
+    const std::unique_ptr<Message> message(type.prototype.New());
+    EXPECT_TRUE(google::protobuf::TextFormat::ParseFromString(c.fields, message.get())) << c.type;
+    EXPECT_EQ(ToHex(message->SerializePartialAsString()), c.binary) << c.type;
+    std::string text;
+    EXPECT_TRUE(type.serialize(*message, &text));
+    EXPECT_EQ(text, c.text) << c.type;
+  }
+}
+
+// An enum's first value is what an absent field reads as, and these aren't 0.
+TEST(MessageTest, AbsentEnums) {
+  const std::pair<const char*, int> cases[] = {
+      {"syncer.Company.member_level", -10},
+      {"syncer.Workgroup.member_level", -10},
+      {"syncer.Thread.source", 2},
+      {"syncer.Notification.type", 1},
+      {"proto.section.Section.ContentFeedbackSticker.type", 1},
+      {"proto.threads.Integration.type", 12},
+      {"proto.fragments.Fragment.Thread.thread_class", -10},
+  };
+  for (const auto& [name, number] : cases) {
+    const FieldDescriptor* const field =
+        google::protobuf::DescriptorPool::generated_pool()->FindFieldByName(name);
+    ASSERT_NE(field, nullptr) << name;
+    EXPECT_EQ(field->default_value_enum()->number(), number) << name;
   }
 }
 

@@ -66,8 +66,10 @@ TEST(DeviceVersionTest, UtcOffset) {
 TEST(DeviceVersionTest, ReplacesTheRecord) {
   proto::api::DeviceVersion record;
   record.set_running_in_background(true);
+  record.set_device_hardware("old");
   DeviceVersion::Instance()->GetDeviceVersion(&record);
   EXPECT_FALSE(record.has_running_in_background());
+  EXPECT_FALSE(record.has_device_hardware());  // the tests' main names none
   EXPECT_EQ(record.device_type(), proto::http::Device::WINDOWS);
   EXPECT_TRUE(record.has_version());
   EXPECT_TRUE(record.has_utc_offset());

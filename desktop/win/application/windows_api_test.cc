@@ -256,6 +256,19 @@ TEST_F(WindowsAPITest, DownloadsBulkPayloads) {
   EXPECT_TRUE(delegate_.reasons.empty());
 }
 
+// A trusted host may send a download elsewhere, but not the token with it.
+TEST_F(WindowsAPITest, RedirectsLeaveTheTokenBehind) {
+  HttpServer other([](const HttpServer::Request&, std::string*) { return 200; });
+  server_.Script("/moved",
+                 {.status = 302, .body = "", .headers = "Location: " + other.url() + "/\r\n"});
+  std::string body;
+  EXPECT_TRUE(HttpRequest::Create("GET", server_.url() + "/moved", "agent",
+                                  "Authorization: Bearer TOKEN\r\n", "")
+                  ->Execute(&body, nullptr));
+  EXPECT_EQ(server_.Requests("/moved").at(0).headers.count("authorization"), 1u);
+  EXPECT_EQ(other.Requests("/").at(0).headers.count("authorization"), 0u);
+}
+
 TEST_F(WindowsAPITest, LogsNoSecrets) {
   Payload payload;
   EXPECT_FALSE(api_.DownloadBulkPayload(server_.url() + "/bulk/7?signature=SECRET", &payload));
