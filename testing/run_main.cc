@@ -1,12 +1,10 @@
 // Shows the engine at its main job, against a small service in the same process: a first sync, an
 // edit that goes up, a push that comes in.
 
-#include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <iostream>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "desktop/win/application/device_version.h"
@@ -21,6 +19,7 @@
 #include "syncer/core/timestamp.h"
 #include "testing/loopback_service.h"
 #include "testing/temp_directory.h"
+#include "testing/wait_until.h"
 
 namespace syncer {
 namespace {
@@ -65,11 +64,8 @@ void PrintInbox(const Database& database) {
 }
 
 bool WaitUntil(const std::function<bool()>& condition) {
-  for (int i = 0; i < 1000; ++i) {
-    if (condition()) return true;
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  std::cout << "  ... that did not happen within ten seconds.\n";
+  if (testing::WaitUntil(condition)) return true;
+  std::cout << "  ... that did not happen.\n";
   return false;
 }
 

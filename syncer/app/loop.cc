@@ -10,9 +10,9 @@
 namespace syncer {
 namespace {
 
-int64_t TimeFromNow(double seconds) {
+int64_t TimeAfter(int64_t now, double seconds) {
   CHECK(seconds >= 0);
-  const int64_t new_time = static_cast<int64_t>(static_cast<double>(timestamp()) + seconds * 1e6);
+  const int64_t new_time = static_cast<int64_t>(static_cast<double>(now) + seconds * 1e6);
   CHECK(new_time > 0);
   return new_time;
 }
@@ -65,20 +65,20 @@ void Loop::ScheduleAgain(double seconds) {
 }
 
 void Loop::ScheduleNoLaterThan(double seconds) {
-  const int64_t new_time = TimeFromNow(seconds);
+  const int64_t now = timestamp();
+  const int64_t new_time = TimeAfter(now, seconds);
   if (!CanSchedule() || !scheduling_enabled_) return;
   if (scheduled_time_ != 0 && scheduled_time_ <= new_time) return;
-  scheduled_time_ = new_time;
-  wake_.notify_all();
+  SetScheduledTime(new_time, now);
 }
 
 void Loop::ScheduleAgainNotBefore(double seconds) {
   const Lock lock(&mutex_);
-  const int64_t new_time = TimeFromNow(seconds);
+  const int64_t now = timestamp();
+  const int64_t new_time = TimeAfter(now, seconds);
   if (!CanSchedule()) return;
-  scheduled_time_ = new_time;
   scheduling_enabled_ = false;
-  wake_.notify_all();
+  SetScheduledTime(new_time, now);
 }
 
 void Loop::EnableScheduling() {
@@ -89,9 +89,15 @@ void Loop::EnableScheduling() {
 bool Loop::ScheduleNow() {
   const Lock lock(&mutex_);
   if (!CanSchedule() || in_pass_) return false;
-  scheduled_time_ = timestamp();
-  wake_.notify_all();
+  const int64_t now = timestamp();
+  SetScheduledTime(now, now);
   return true;
+}
+
+void Loop::SetScheduledTime(int64_t new_time, int64_t now) {
+  scheduled_time_ = new_time;
+  scheduled_at_ = now;
+  wake_.notify_all();
 }
 
 void Loop::WaitForPass() {
@@ -100,7 +106,13 @@ void Loop::WaitForPass() {
       wake_.wait(mutex_);
       continue;
     }
-    const int64_t remaining = scheduled_time_ - timestamp();
+    const int64_t now = timestamp();
+    if (now < scheduled_at_) {
+      // The clock was set back: the delay stays what it was.
+      scheduled_time_ -= scheduled_at_ - now;
+      scheduled_at_ = now;
+    }
+    const int64_t remaining = scheduled_time_ - now;
     if (remaining <= 0) return;
     wake_.wait_for(mutex_, std::chrono::microseconds(remaining));
   }

@@ -46,10 +46,13 @@ class Loop {
   virtual std::string Name() const = 0;
 
  private:
+  friend class LoopPeer;  // a test's
+
   // These want the lock.
   bool running() const { return ended_runs_ < started_runs_; }
   bool CanSchedule() const { return running() && !stopping_; }
   void ScheduleNoLaterThan(double seconds);
+  void SetScheduledTime(int64_t new_time, int64_t now);
   void WaitForPass();
 
   void Run();
@@ -66,6 +69,7 @@ class Loop {
   bool stopping_ = false;
   bool in_pass_ = false;
   int64_t scheduled_time_ = 0;  // microseconds; 0: none
+  int64_t scheduled_at_ = 0;    // when that was set
   bool scheduling_enabled_ = true;
 };
 
