@@ -3,6 +3,7 @@
 
 #include <leveldb/db.h>
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -37,7 +38,7 @@ class FaultyDb : public leveldb::DB {
 
  private:
   const std::unique_ptr<leveldb::DB> db_;
-  int writes_ = 0;
+  std::atomic<int> writes_{0};
 };
 
 }  // namespace syncer::testing

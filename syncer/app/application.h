@@ -78,6 +78,8 @@ class Application : private NetworkDelegate {
   Handlers* handlers() const { return handlers_.get(); }
 
  private:
+  friend class ApplicationPeer;  // a test's
+
   void ScheduleSavePayloads(double seconds) override;
   void ScheduleGetParcels() override;
   void SchedulePendingParcels() override;
