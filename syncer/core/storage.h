@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -62,9 +63,9 @@ class Storage {
                                NetworkDelegate* delegate);
   bool CheckWriteStatus(const leveldb::Status& status, Changes* changes) const;
 
-  // What the writes of one batch, or of one group of batches, owe the parcels. Open it after taking
-  // the lock and close it before letting go; there is one at a time. Closing wakes the parcel
-  // loops.
+  // What the writes of one batch, or of one group of batches, share: what they owe the parcels, and
+  // what they know of unsent objects. Open it after taking the lock and close it before letting go;
+  // there is one at a time. Closing wakes the parcel loops.
   class WriteState {
    public:
     explicit WriteState(Storage* storage);
@@ -77,6 +78,8 @@ class Storage {
 
     Storage* const storage_;
     std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
+    // Which unsent new objects name a temporary id; filled when first asked for.
+    std::optional<std::multimap<std::string, std::string>> unsent_children_;
     bool wake_parcels_loop_ = false;
     bool wake_pending_parcels_loop_ = false;
   };
@@ -152,6 +155,10 @@ class Storage {
   void ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const;
   void ForEachDirtyChunk(const std::function<void(const leveldb::Slice& thread_id,
                                                   const leveldb::Slice& row_id)>& visit) const;
+  // In an open write scope: visits the unsent objects made here that name the parent's temporary id
+  // anywhere.
+  void ForEachUnsentChild(const std::string& parent_id,
+                          const std::function<void(const std::string& id)>& visit);
   // Puts the parent's real id into the named fields of its unsent children.
   void RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
                             const std::string& new_id, const std::set<proto::id::Type>& types,

@@ -2,6 +2,7 @@
 
 #include "syncer/core/id.h"
 #include "syncer/core/keys.h"
+#include "syncer/core/log.h"
 #include "syncer/core/records.h"
 #include "syncer/core/storage.h"
 #include "syncer/core/type.h"
@@ -9,10 +10,11 @@
 namespace syncer {
 namespace {
 
+using google::protobuf::FieldDescriptor;
+
 // Replaces the field's value where it is the old one.
 bool ReplaceValue(Object* object, const std::string& field_name, const std::string& old_value,
                   const std::string& new_value) {
-  using google::protobuf::FieldDescriptor;
   const FieldDescriptor* const field = object->GetDescriptor()->FindFieldByName(field_name);
   if (field == nullptr || field->is_repeated() ||
       field->cpp_type() != FieldDescriptor::CPPTYPE_STRING ||
@@ -21,6 +23,28 @@ bool ReplaceValue(Object* object, const std::string& field_name, const std::stri
   }
   object->GetReflection()->SetString(object, field, new_value);
   return true;
+}
+
+// Collects the temporary ids that the record names, at any depth.
+void FindTempIds(const Object& record, std::set<std::string>* ids) {
+  const google::protobuf::Reflection* const reflection = record.GetReflection();
+  std::vector<const FieldDescriptor*> fields;
+  reflection->ListFields(record, &fields);
+  for (const FieldDescriptor* const field : fields) {
+    const int count = field->is_repeated() ? reflection->FieldSize(record, field) : 1;
+    for (int i = 0; i < count; ++i) {
+      if (field->cpp_type() == FieldDescriptor::CPPTYPE_MESSAGE) {
+        FindTempIds(field->is_repeated() ? reflection->GetRepeatedMessage(record, field, i)
+                                         : reflection->GetMessage(record, field),
+                    ids);
+      } else if (field->cpp_type() == FieldDescriptor::CPPTYPE_STRING) {
+        const std::string text = field->is_repeated()
+                                     ? reflection->GetRepeatedString(record, field, i)
+                                     : reflection->GetString(record, field);
+        if (ID::IsTempId(text)) ids->insert(text);
+      }
+    }
+  }
 }
 
 }  // namespace
@@ -43,17 +67,38 @@ void Storage::ForEachDirtyChunk(
   });
 }
 
+void Storage::ForEachUnsentChild(const std::string& parent_id,
+                                 const std::function<void(const std::string& id)>& visit) {
+  CHECK(write_state_ != nullptr);
+  auto& children = write_state_->unsent_children_;
+  if (!children) {
+    // All at once: an upload may give thousands of parents their real ids.
+    children.emplace();
+    ForEachDirtyId([&](const leveldb::Slice& id) {
+      if (!ID::IsTempId(id) && !ID::IsNewSectionId(id)) return;
+      const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
+      if (child == nullptr || !Read(id, child.get(), false)) return;
+      std::set<std::string> named_ids;
+      FindTempIds(*child, &named_ids);
+      for (const std::string& named_id : named_ids) children->emplace(named_id, id.ToString());
+    });
+  }
+  const auto [begin, end] = children->equal_range(parent_id);
+  for (auto child = begin; child != end; ++child) {
+    // The parent itself is marked until the batch is written: putting it again would bring it back
+    // under its old id.
+    if (child->second != parent_id) visit(child->second);
+  }
+}
+
 void Storage::RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
                                    const std::string& new_id,
                                    const std::set<proto::id::Type>& types,
                                    const std::vector<std::string>& field_names) {
-  ForEachDirtyId([&](const leveldb::Slice& id) {
-    // Children made here, like the parent. The parent itself is marked until the batch is written:
-    // putting it again would bring it back under its old id.
-    if (!(ID::IsTempId(id) || ID::IsNewSectionId(id)) || id == old_id) return;
+  ForEachUnsentChild(old_id, [&](const std::string& id) {
     if (!types.contains(ID::Type(id))) return;
     const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
-    if (child == nullptr || !Read(id, child.get(), false)) return;
+    if (!Read(id, child.get(), false)) return;
     bool changed = false;
     for (const std::string& name : field_names) {
       if (ReplaceValue(child.get(), name, old_id, new_id)) changed = true;

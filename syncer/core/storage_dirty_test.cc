@@ -42,6 +42,7 @@ TEST(StorageDirtyTest, ChildrenMadeHereFollowTheirParentToItsRealId) {
 
   leveldb::WriteBatch batch;
   batch.Delete(ObjectKey(old_id));
+  const Storage::WriteState state(store.storage.get());
   store.storage->RepointDirtyChildren(
       &batch, old_id, new_id, {proto::id::FOLDER, proto::id::FOLDER_MEMBER, proto::id::SECTION},
       {"folder_id", "document_id", "parent_id", "no_such_field", "dirty"});

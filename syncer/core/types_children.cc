@@ -85,9 +85,7 @@ void Section::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const
     MoveLists(batch, storage, old_id, new_id, {"Message/annotation"}, changes);
   }
 
-  storage->ForEachDirtyId([&](const leveldb::Slice& id) {
-    // The section itself is stored under the new id from now on.
-    if (id == leveldb::Slice(old_id) || !(ID::IsTempId(id) || ID::IsNewSectionId(id))) return;
+  storage->ForEachUnsentChild(old_id, [&](const std::string& id) {
     if (ID::Type(id) == proto::id::SECTION) {
       syncer::Section child;
       if (!storage->Read(id, &child, false)) return;
