@@ -1,7 +1,6 @@
 // Searches an index of 100,000 objects as somebody types: an account as large as they come.
 #include <benchmark/benchmark.h>
 #include <malloc.h>
-#include <time.h>
 
 #include <algorithm>
 #include <cmath>
@@ -12,6 +11,7 @@
 #include "autocomplete.pb.h"
 #include "syncer.pb.h"
 #include "syncer/core/autocomplete.h"
+#include "testing/measure.h"
 
 namespace syncer {
 namespace {
@@ -109,13 +109,6 @@ std::string Query(const std::string& title, std::vector<int> letters) {
   return query;
 }
 
-// The thread's own time: p99 would tell of the machine's other work else.
-double CpuMicroseconds() {
-  timespec now;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-  return now.tv_sec * 1e6 + now.tv_nsec / 1e3;
-}
-
 void BM_Search(benchmark::State& state, const std::vector<int>& letters) {
   static Titles titles;
   static Autocomplete index("self");
@@ -129,16 +122,16 @@ void BM_Search(benchmark::State& state, const std::vector<int>& letters) {
     double quickest = std::numeric_limits<double>::infinity();
     for (int i = 0; i < 3; ++i) {
       results.Clear();
-      const double start = CpuMicroseconds();
+      const double start = testing::ThreadSeconds();
       index.Search(query, &results, kAllKinds);
-      quickest = std::min(quickest, CpuMicroseconds() - start);
+      quickest = std::min(quickest, testing::ThreadSeconds() - start);
     }
     times.push_back(quickest);
     for (const auto& group : results.results()) found += group.entries_size();
   }
   std::sort(times.begin(), times.end());
-  state.counters["p50_us"] = times[times.size() / 2];
-  state.counters["p99_us"] = times[times.size() * 99 / 100];
+  state.counters["p50_us"] = times[times.size() / 2] * 1e6;
+  state.counters["p99_us"] = times[times.size() * 99 / 100] * 1e6;
   state.counters["found"] = static_cast<double>(found) / times.size();
 }
 BENCHMARK_CAPTURE(BM_Search, empty, std::vector<int>{0})->Iterations(100);

@@ -17,30 +17,16 @@
 #include "syncer/core/type.h"
 #include "testing/from_text.h"
 #include "testing/loopback_service.h"
+#include "testing/sample_account.h"
 #include "testing/settable_clock.h"
 #include "testing/test_database.h"
 
 namespace syncer::testing {
 namespace {
 
-using google::protobuf::FieldDescriptor;
 using Description = std::map<std::string, std::string>;
 
 constexpr char kCompany[] = "COMAc000001";
-
-// Marks every field of the object's own, as an edit that sets them all.
-void MarkAllFields(Object* object) {
-  const auto* const reflection = object->GetReflection();
-  const FieldDescriptor* const dirty = object->GetDescriptor()->FindFieldByNumber(4);
-  reflection->ClearField(object, dirty);
-  std::vector<const FieldDescriptor*> fields;
-  reflection->ListFields(*object, &fields);
-  for (const FieldDescriptor* const field : fields) {
-    if (field->number() > 5 && field->number() < 100) {
-      reflection->AddInt32(object, dirty, field->number());
-    }
-  }
-}
 
 class Replica {
  public:

@@ -6,8 +6,8 @@
 #include "desktop/win/application/device_version.h"
 #include "desktop/win/application/windows_api.h"
 #include "syncer/app/http_request.h"
-#include "syncer/core/log.h"
 #include "testing/http_server.h"
+#include "testing/measure.h"
 
 // The time of one small call, beside the same exchange by the HTTP library alone. The argument says
 // whether connections are used again.
@@ -15,11 +15,6 @@
 namespace {
 
 using syncer::testing::HttpServer;
-
-class SilentChannel : public syncer::Log::Channel {
- public:
-  void AddMessage(const syncer::LogMessage&) override {}
-};
 
 int AnswerNothing(const HttpServer::Request&, std::string*) { return 200; }
 
@@ -55,7 +50,7 @@ BENCHMARK(BM_Library)->Arg(1)->Arg(0)->UseRealTime();
 
 int main(int argc, char** argv) {
   setenv("no_proxy", "127.0.0.1", 1);
-  syncer::Log::instance()->AddChannel(std::make_shared<SilentChannel>());
+  syncer::testing::LogErrorsOnly();
   DeviceVersion::Init("1.0", 1, "benchmark", "");
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();

@@ -1,0 +1,28 @@
+#ifndef TESTING_MEASURE_H_
+#define TESTING_MEASURE_H_
+
+#include <cstddef>
+
+// What benchmarks share.
+namespace syncer::testing {
+
+// The time that the calling thread has worked so far: what else the machine does doesn't count.
+double ThreadSeconds();
+
+// How much memory the process took at its highest point, on top of what it had when this object was
+// made. There is one at a time.
+class PeakMemory {
+ public:
+  PeakMemory();
+  double megabytes() const;
+
+ private:
+  size_t before_kb_;
+};
+
+// From now on, only errors reach standard error.
+void LogErrorsOnly();
+
+}  // namespace syncer::testing
+
+#endif  // TESTING_MEASURE_H_
