@@ -159,6 +159,35 @@ TEST(MessageTest, EveryClassKeepsItsFieldsInBothForms) {
   }
 }
 
+// However a text was damaged, reading it ends, and what was accepted can be written and read again.
+TEST(MessageTest, SurvivesDamagedText) {
+  constexpr std::string_view kBytes = "[],\"\\019-.eInu \xC3\x80";
+  std::mt19937 random;
+  Filler filler;
+  for (const MessageClass& type : kClasses) {
+    const std::unique_ptr<Message> message(type.prototype.New());
+    filler.Fill(1, message.get());
+    std::string text;
+    ASSERT_TRUE(type.serialize(*message, &text));
+    for (int i = 0; i < 10; ++i) {
+      std::string damaged = text;
+      const size_t at = random() % text.size();
+      damaged.erase(at, random() % 4);
+      if (random() % 2 == 0) damaged.insert(at, 1, kBytes[random() % kBytes.size()]);
+      if (random() % 4 == 0) damaged.insert(at, text, random() % text.size(), random() % 100);
+
+      message->Clear();
+      std::string written;
+      if (!type.parse(damaged, message.get()) || !type.serialize(*message, &written)) continue;
+      message->Clear();
+      EXPECT_TRUE(type.parse(written, message.get())) << written;
+      std::string again;
+      EXPECT_TRUE(type.serialize(*message, &again));
+      EXPECT_EQ(again, written) << damaged;
+    }
+  }
+}
+
 const MessageClass& FindClass(const std::string& name) {
   for (const MessageClass& type : kClasses) {
     if (type.prototype.GetTypeName() == name) return type;
