@@ -49,7 +49,9 @@ bool ElementResourceStore::Initialize() {
   std::map<std::string, Hashes> hashes_by_element;
   bool all_read = true;
   for (const Parcel& parcel : parcels) {
-    all_read = ExtractHashes(parcel, &hashes_by_element[parcel.key()]) && all_read;
+    // A damaged record has lost its type.
+    all_read = parcel.type() == Parcel::ELEMENT_RESOURCE_MANIFEST &&
+               ExtractHashes(parcel, &hashes_by_element[parcel.key()]) && all_read;
   }
   MergeHashes(hashes_by_element);
   if (!all_read) return true;
