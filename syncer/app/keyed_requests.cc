@@ -61,6 +61,7 @@ bool KeyedRequests::Await(const std::string& key, const Factory& make,
   {
     const Lock lock(&mutex_);
     if (stopped_) return false;
+    Prune();  // what an ended request found may be long out of date
     std::shared_ptr<KeyedRequest>& current = requests_[key];
     if (current == nullptr) {
       current = make();
