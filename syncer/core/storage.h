@@ -220,9 +220,8 @@ class Storage {
 
   // Applies one edit of the document editor. section_ids are the document's, in order; empty where
   // the position paths need no update.
-  bool UpdateFromEditor(const std::string& thread_id, const std::string& document_id,
-                        const DocumentData& edit, Changes* changes,
-                        const std::vector<std::string>& section_ids,
+  bool UpdateFromEditor(std::string thread_id, std::string document_id, const DocumentData& edit,
+                        Changes* changes, const std::vector<std::string>& section_ids,
                         const proto::rollouts::RolloutState& rollouts);
 
   // storage_snapshots.cc -------------------------------------------------------------------------

@@ -240,11 +240,24 @@ bool Storage::UpdateEditorCellRow(const std::string& thread_id, const std::strin
       });
 }
 
-bool Storage::UpdateFromEditor(const std::string& thread_id, const std::string& document_id,
+bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
                                const DocumentData& edit, Changes* changes,
                                const std::vector<std::string>& section_ids,
                                const proto::rollouts::RolloutState& rollouts) {
   const Lock lock(&mutex_);
+  // The editor may not have heard yet that a new document got its real ids. What is stored under
+  // the old ones is in no list, and a row there would stay unsent for ever.
+  for (std::string* const id : {&thread_id, &document_id}) {
+    const std::string temp_id = *id;
+    if (!ID::IsTempId(temp_id)) continue;
+    const leveldb::Status status = db_->Get(leveldb::ReadOptions(), TempIdKey(temp_id), id);
+    if (status.IsNotFound()) {
+      *id = temp_id;
+    } else if (!status.ok()) {
+      LOG(ERROR) << "Cannot read what replaced " << temp_id << ": " << status.ToString();
+      return false;
+    }
+  }
   std::vector<Section> edits;
   std::map<std::string, std::vector<const Section*>> cells_by_row;
   for (const Section& section : edit.sections()) {

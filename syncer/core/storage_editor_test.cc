@@ -121,6 +121,19 @@ TEST_F(StorageEditorTest, OneCallAddsSectionsAndCells) {
   EXPECT_TRUE(store_.Get(DirtyChunkKey(kThread, row)));
 }
 
+TEST_F(StorageEditorTest, EditsFollowANewDocumentToItsRealIds) {
+  const std::string thread = "temp:A:AAA1";
+  const std::string document = "temp:B1";
+  store_.db->Put({}, TempIdKey(thread), kThread);
+  store_.db->Put({}, TempIdKey(document), kDocument);
+  const DocumentData edit = FromText<DocumentData>(
+      "sections { id: 'temp:C:AAAnew' position: 'a' } sections { id: 's:" + SectionId(1) + ";" +
+      SectionId(2) + "' modified: true }");
+  ASSERT_TRUE(store_.storage->UpdateFromEditor(thread, document, edit, &changes_, {}, {}));
+  EXPECT_THAT(store_.Ids("Section/" + kDocument), ElementsAre("temp:C:AAAnew"));
+  EXPECT_TRUE(store_.Get(DirtyChunkKey(kThread, SectionId(1))));
+}
+
 TEST_F(StorageEditorTest, WhatSaysNothingOrCannotBeASectionIsNotWritten) {
   StoreSection(1, "sequence: 5 merged_state: LOCAL");
   const std::string user = TestId(proto::id::USER, 7);
