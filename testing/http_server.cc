@@ -129,6 +129,8 @@ bool HttpServer::Answer(int connection, const Request& request) {
     if (!queue.empty()) {
       scripted = queue.front();
       queue.pop_front();
+    } else if (default_reply_) {
+      scripted = Number(default_reply_(request));
     }
   }
   const Reply& reply = scripted.reply;
@@ -161,7 +163,16 @@ bool HttpServer::Answer(int connection, const Request& request) {
 
 void HttpServer::Script(const std::string& path, const Reply& reply) {
   const Lock lock(&mutex_);
-  scripts_[path].push_back({reply, reply.held ? ++last_hold_ : 0});
+  scripts_[path].push_back(Number(reply));
+}
+
+HttpServer::Scripted HttpServer::Number(const Reply& reply) {
+  return {reply, reply.held ? ++last_hold_ : 0};
+}
+
+void HttpServer::set_default_reply(std::function<Reply(const Request& request)> choose) {
+  const Lock lock(&mutex_);
+  default_reply_ = std::move(choose);
 }
 
 void HttpServer::ClearScripts() {

@@ -52,7 +52,10 @@ class HttpServer {
   void Script(const std::string& path, const Reply& reply);
   void ClearScripts();
 
-  // Lets go every reply that was scripted as held so far.
+  // Chooses what requests without a script get; null ends it. Called for one request at a time.
+  void set_default_reply(std::function<Reply(const Request& request)> choose);
+
+  // Lets go every reply that is held so far.
   void Release();
 
   // Whether connections stay open for more requests, as they do at first.
@@ -69,6 +72,8 @@ class HttpServer {
     Reply reply;
     int hold;  // where held, Release must have been called for this number
   };
+
+  Scripted Number(const Reply& reply);
 
   void Accept();
   void Serve(int connection);
@@ -88,6 +93,7 @@ class HttpServer {
   std::set<int> connections_;
   std::map<std::string, std::vector<Request>> requests_;
   std::map<std::string, std::deque<Scripted>> scripts_;
+  std::function<Reply(const Request& request)> default_reply_;
   int last_hold_ = 0;
   int last_released_ = 0;
 };

@@ -89,7 +89,9 @@ uint64_t PartChecksum(const std::string& id, int64_t sequence) {
   for (const char c : id + "/" + std::to_string(sequence)) {
     hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
   }
-  return hash;
+  // Until here, two objects that go on by a version change in the same few bits, which XOR cancels.
+  hash = (hash ^ hash >> 32) * 0xd6e8feb86659fd93u;
+  return hash ^ hash >> 32;
 }
 
 bool HasChecksum(const Message& object) {
@@ -149,6 +151,11 @@ proto::api::SyncerResponse LoopbackService::Put(const Payload& payload) {
   for (const std::string& id : Save(payload)) Append(id, push.mutable_payloads());
   push.set_compound_recipe3_checksum(CompoundChecksum());
   return push;
+}
+
+void LoopbackService::set_listener(Listener listener) {
+  const Lock lock(&mutex_);
+  listener_ = std::move(listener);
 }
 
 Payload LoopbackService::Contents() const {
@@ -224,7 +231,16 @@ proto::api::SyncerResponse LoopbackService::Partial(const proto::api::PartialReq
 proto::api::SyncerResponse LoopbackService::SavePayloads(
     const proto::api::SavePayloadsRequest& request) {
   proto::api::SyncerResponse response;
+  // An upload that its client gave up may arrive after the next one: its edits are in that too.
+  int64_t& last_sequence = client_sequences_[request.client_sequence_id()];
+  if (request.client_sequence() < last_sequence) return response;
+  last_sequence = request.client_sequence();
   for (const std::string& id : Save(request.payloads())) Append(id, response.mutable_payloads());
+  if (listener_) {
+    proto::api::SyncerResponse push = response;
+    push.set_compound_recipe3_checksum(CompoundChecksum());
+    listener_(push);
+  }
   return response;
 }
 

@@ -2,6 +2,7 @@
 #define TESTING_LOOPBACK_SERVICE_H_
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -31,6 +32,11 @@ class LoopbackService {
   // Stores objects as another client's upload would, under permanent ids, and parcels as they are.
   // Returns the push that the service sends for them.
   proto::api::SyncerResponse Put(const Payload& payload);
+
+  // Hears each push that an upload causes, in order, as all of the account's clients do: also the
+  // one that sent it.
+  using Listener = std::function<void(const proto::api::SyncerResponse& push)>;
+  void set_listener(Listener listener);
 
   // All that the account has.
   Payload Contents() const;
@@ -104,6 +110,8 @@ class LoopbackService {
   std::map<std::string, std::string> files_;   // by hash
   std::map<std::string, Download> downloads_;  // by user action
   std::map<uint64_t, std::map<std::string, uint64_t>> filter_bases_;
+  std::map<std::string, int64_t> client_sequences_;  // the last upload of each client
+  Listener listener_;
   int64_t last_updated_usec_ = 0;
   size_t chunk_size_ = SIZE_MAX;
 
