@@ -47,6 +47,8 @@ class BulkDownloadLoopTest : public ::testing::Test {
   std::vector<std::string> urls_;
 };
 
+using BulkDownloadLoopThreadsTest = BulkDownloadLoopTest;
+
 TEST_F(BulkDownloadLoopTest, DownloadsInOrderWhileChecksumsWait) {
   loop_.Start();
   EXPECT_EQ(LoopPeer::RunPass(&loop_), std::nullopt);
@@ -121,7 +123,7 @@ TEST_F(BulkDownloadLoopTest, AStopKeepsTheQueue) {
 }
 
 // The wake-up often comes while a pass finds the queue empty.
-TEST_F(BulkDownloadLoopTest, NoWakeUpIsLost) {
+TEST_F(BulkDownloadLoopThreadsTest, NoWakeUpIsLost) {
   loop_.Start();
   for (size_t i = 0; i < 300; ++i) {
     loop_.Enqueue(urls_[i % 3]);
