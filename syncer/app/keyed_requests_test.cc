@@ -53,6 +53,8 @@ class KeyedRequestsTest : public ::testing::Test {
   KeyedRequests requests_;
 };
 
+using KeyedRequestsThreadsTest = KeyedRequestsTest;
+
 TEST_F(KeyedRequestsTest, OnlyARunningRequestIsShared) {
   EXPECT_TRUE(Await("key", KeyedRequest::kStarted, 0.0));
   EXPECT_FALSE(Await("key", KeyedRequest::kComplete, 0.0));
@@ -65,7 +67,7 @@ TEST_F(KeyedRequestsTest, OnlyARunningRequestIsShared) {
   EXPECT_EQ(made_, 2);
 }
 
-TEST_F(KeyedRequestsTest, StopLeavesNothingRunning) {
+TEST_F(KeyedRequestsThreadsTest, StopLeavesNothingRunning) {
   std::atomic<bool> finished = false;
   std::vector<std::thread> callers;
   for (const char* key : {"a", "a", "b", "c"}) {
