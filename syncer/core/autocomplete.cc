@@ -1,7 +1,6 @@
 #include "syncer/core/autocomplete.h"
 
 #include <algorithm>
-#include <sstream>
 #include <utility>
 
 #include "autocomplete.pb.h"
@@ -19,13 +18,6 @@ bool Get(const Map& map, const std::string& key, std::string* value) {
   return true;
 }
 
-std::array<uint64_t, 2> TextStart(const std::string& text) {
-  std::array<uint64_t, 2> start = {};
-  for (size_t i = 0; i < std::min<size_t>(text.size(), 16); ++i)
-    start[i / 8] |= uint64_t{static_cast<unsigned char>(text[i])} << (56 - i % 8 * 8);
-  return start;
-}
-
 }  // namespace
 
 Autocomplete::Autocomplete(std::string user_id) : user_id_(std::move(user_id)) {}
@@ -41,32 +33,27 @@ void Autocomplete::Search(const std::string& query, autocomplete::Results* resul
 
   const std::string normalized = Normalize(query);
   const size_t hash = std::hash<std::string>()(normalized);
-  const Entry* last = nullptr;
+  uint32_t kind = 0;
   autocomplete::Results_Result* group = nullptr;
-  for (size_t i = 0; i < hits.size(); ++i) {
-    // Entries lie all over memory: waiting for each would take half of the search.
-    if (i + 8 < hits.size()) __builtin_prefetch(hits[i + 8].entry);
-    const Entry* entry = hits[i].entry;
-    if (entry == last) continue;
-    if (!last || entry->kind != last->kind) {
+  for (const Hit& hit : hits) {
+    if (hit.kind != kind) {
+      kind = hit.kind;
       group = results->add_results();
-      group->set_type(static_cast<autocomplete::Type>(entry->kind));
+      group->set_type(static_cast<autocomplete::Type>(kind));
     }
     autocomplete::Results_Result_Entry* result = group->add_entries();
-    result->set_id(entry->id);
-    result->set_score(entry->score);
-    if (entry->normalized_hash == hash && Normalize(entry->text) == normalized)
+    result->set_id(hit.entry->id);
+    result->set_score(hit.score);
+    if (hit.entry->normalized_hash == hash && Normalize(hit.entry->text) == normalized)
       result->set_exact(true);
-    last = entry;
   }
 }
 
 std::vector<Autocomplete::Hit> Autocomplete::FindAll(uint32_t mask) const {
-  const Entry* self = Find(user_id_);
   std::vector<Hit> hits;
-  for (const auto& [id, entry] : entries_) {
+  for (const Entry& entry : entries_) {
     if (!entry.removed && (entry.kind & mask))
-      hits.push_back({entry.kind, &entry == self, entry.score, entry.text_start, &entry});
+      hits.push_back({entry.kind, entry.is_self, entry.score, &entry});
   }
   return hits;
 }
@@ -75,29 +62,27 @@ std::vector<Autocomplete::Hit> Autocomplete::FindByWords(const std::string& quer
                                                          uint32_t mask) const {
   std::vector<std::string> words;
   ForEachToken(query, [&words](const std::string& word) { words.push_back(word); });
-  if (words.empty()) return {};
-  // The longest word leaves the fewest entries in which to look for the others.
-  std::sort(words.begin(), words.end(),
-            [](const std::string& a, const std::string& b) { return a.size() > b.size(); });
-  const std::string first = words.front();
-  words.erase(words.begin());
-  for (std::string& word : words) word.insert(0, " ");
+  // After each word, the places of the entries that have it and all words before it.
+  std::vector<uint32_t> places;
+  std::vector<uint32_t> words_found(entries_.size());  // of each entry
+  for (uint32_t i = 0; i < words.size(); ++i) {
+    places.clear();
+    for (auto word = words_.lower_bound(words[i]);
+         word != words_.end() && word->first.starts_with(words[i]); ++word) {
+      for (const uint32_t place : word->second) {
+        if (words_found[place] != i) continue;
+        words_found[place] = i + 1;
+        places.push_back(place);
+      }
+    }
+  }
 
-  const Entry* self = Find(user_id_);
-  const auto matches = [&](const Entry& entry) {
-    return (entry.kind & mask) && (&entry != self || (mask & autocomplete::INCLUDE_SELF)) &&
-           (!(mask & autocomplete::WITH_TABLE) ||
-            thread_ids_with_live_tables_.contains(entry.id)) &&
-           std::all_of(words.begin(), words.end(), [&entry](const std::string& word) {
-             return entry.words.find(word) != std::string::npos;
-           });
-  };
   std::vector<Hit> hits;
-  for (auto word = words_.lower_bound(first);
-       word != words_.end() && word->first.starts_with(first); ++word) {
-    for (const Entry* entry : word->second) {
-      if (matches(*entry))
-        hits.push_back({entry->kind, entry == self, entry->score, entry->text_start, entry});
+  for (const uint32_t place : places) {
+    const Entry& entry = entries_[place];
+    if ((entry.kind & mask) && ((mask & autocomplete::INCLUDE_SELF) || !entry.is_self) &&
+        (!(mask & autocomplete::WITH_TABLE) || thread_ids_with_live_tables_.contains(entry.id))) {
+      hits.push_back({entry.kind, entry.is_self, entry.score, &entry});
     }
   }
   return hits;
@@ -108,7 +93,6 @@ inline bool Autocomplete::CompareResults(const Hit& a, const Hit& b) {
   if (a.is_self != b.is_self) return a.is_self;
   const int by_score = CompareHigherFirst(a.score, b.score);
   if (by_score != 0) return by_score < 0;
-  if (a.text_start != b.text_start) return a.text_start < b.text_start;
   const int by_text = a.entry->text.compare(b.entry->text);
   return by_text != 0 ? by_text < 0 : a.entry->id < b.entry->id;
 }
@@ -116,18 +100,19 @@ inline bool Autocomplete::CompareResults(const Hit& a, const Hit& b) {
 void Autocomplete::AddEntry(uint32_t kind, const std::string& id, const std::string& text,
                             bool removed, const std::string& extra, double score) {
   removed = removed || text.empty();
-  const auto [position, added] = entries_.try_emplace(id);
-  Entry* entry = &position->second;
+  const auto [place, added] = places_.try_emplace(id, entries_.size());
+  if (added) entries_.emplace_back().place = place->second;
+  Entry* entry = &entries_[place->second];
   const bool changed =
       added || entry->kind != kind || entry->removed != removed || entry->text != text;
   entry->kind = kind;
   entry->id = id;
+  entry->is_self = id == user_id_;
   entry->text = text;
   entry->extra = extra;
   entry->removed = removed;
   entry->score = score;
   if (!changed) return;
-  entry->text_start = TextStart(text);
   entry->normalized_hash = std::hash<std::string>()(Normalize(text));
   RemoveWords(entry);
   if (!removed)
@@ -135,21 +120,20 @@ void Autocomplete::AddEntry(uint32_t kind, const std::string& id, const std::str
 }
 
 void Autocomplete::AddWord(const std::string& word, Entry* entry) {
-  if (entry->words.find(" " + word + " ") != std::string::npos) return;
-  entry->words += word + " ";
-  words_[word].push_back(entry);
+  const auto position = words_.try_emplace(word).first;
+  if (std::find(entry->words.begin(), entry->words.end(), position) != entry->words.end()) return;
+  entry->words.push_back(position);
+  position->second.push_back(entry->place);
 }
 
 void Autocomplete::RemoveWords(Entry* entry) {
-  std::istringstream words(entry->words);
-  for (std::string word; words >> word;) {
-    const auto position = words_.find(word);
-    std::vector<Entry*>& holders = position->second;
-    std::iter_swap(std::find(holders.begin(), holders.end(), entry), holders.end() - 1);
+  for (const Words::iterator& word : entry->words) {
+    std::vector<uint32_t>& holders = word->second;
+    std::iter_swap(std::find(holders.begin(), holders.end(), entry->place), holders.end() - 1);
     holders.pop_back();
-    if (holders.empty()) words_.erase(position);
+    if (holders.empty()) words_.erase(word);
   }
-  entry->words = " ";
+  entry->words.clear();
 }
 
 void Autocomplete::RemoveIds(const std::set<std::string>& ids) {
@@ -163,8 +147,8 @@ void Autocomplete::RemoveIds(const std::set<std::string>& ids) {
 }
 
 const Autocomplete::Entry* Autocomplete::Find(const std::string& id) const {
-  const auto found = entries_.find(id);
-  return found == entries_.end() ? nullptr : &found->second;
+  const auto found = places_.find(id);
+  return found == places_.end() ? nullptr : &entries_[found->second];
 }
 
 Autocomplete::Entry* Autocomplete::Find(const std::string& id) {

@@ -1,11 +1,10 @@
 #ifndef SYNCER_CORE_AUTOCOMPLETE_H_
 #define SYNCER_CORE_AUTOCOMPLETE_H_
 
-#include <array>
 #include <cstddef>
 #include <cstdint>
+#include <deque>
 #include <map>
-#include <memory_resource>
 #include <set>
 #include <string>
 #include <unordered_map>
@@ -85,31 +84,29 @@ class Autocomplete {
   std::string site_host() const;
 
  private:
-  struct Entry;
-  // Every word, with the entries that hold it.
-  using Words = std::map<std::string, std::vector<Entry*>>;
+  // Every word, with the entries that hold it, by their places in entries_.
+  using Words = std::map<std::string, std::vector<uint32_t>>;
 
   // What is known of an object. It stays when the object goes, marked removed.
   struct Entry {
-    std::string id;
+    uint32_t place = 0;
     uint32_t kind = 0;
+    bool is_self = false;  // the signed-in user
     bool removed = false;
     double score = 0;
-    std::array<uint64_t, 2> text_start =
-        {};                      // the first bytes of the text as a number, in the same order
     size_t normalized_hash = 0;  // of the text
+    std::string id;
     std::string text;
-    std::string extra;        // shown in place of the text, never searched
-    std::string words = " ";  // each followed by a space
+    std::string extra;  // shown in place of the text, never searched
+    std::vector<Words::iterator> words;
   };
 
-  // An entry that a search found. What mostly decides its rank is at hand, since sorting takes the
-  // longest.
+  // An entry that a search found. What mostly decides its rank is at hand: a search takes most of
+  // its time to sort.
   struct Hit {
     uint32_t kind;
     bool is_self;
     double score;
-    std::array<uint64_t, 2> text_start;
     const Entry* entry;
   };
 
@@ -123,7 +120,6 @@ class Autocomplete {
   Entry* Find(const std::string& id);
   const Entry* Find(const std::string& id) const;
 
-  // These may list an entry more than once.
   std::vector<Hit> FindAll(uint32_t mask) const;
   std::vector<Hit> FindByWords(const std::string& query, uint32_t mask) const;
   // Whether a stands before b: by kind, then the signed-in user, then by score, text and id.
@@ -133,8 +129,8 @@ class Autocomplete {
 
   const std::string user_id_;
   mutable Mutex mutex_;
-  std::pmr::monotonic_buffer_resource entry_memory_;
-  std::pmr::unordered_map<std::string, Entry> entries_{&entry_memory_};  // by id
+  std::deque<Entry> entries_;
+  std::unordered_map<std::string, uint32_t> places_;  // in entries_, by id
   Words words_;
 
   std::map<std::string, std::string> secret_paths_;

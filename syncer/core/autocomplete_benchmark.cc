@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -82,13 +83,18 @@ std::vector<std::string> Fill(Autocomplete* index, Titles* titles) {
   return all;
 }
 
+size_t AllocatedBytes() {
+  const auto info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
 void BM_Fill(benchmark::State& state) {
   for (auto _ : state) {
     Titles titles;
-    const size_t before = mallinfo2().uordblks;
+    const size_t before = AllocatedBytes();
     Autocomplete index("self");
     const std::vector<std::string> all = Fill(&index, &titles);
-    size_t held = mallinfo2().uordblks - before;
+    size_t held = AllocatedBytes() - before;
     for (const std::string& title : all)
       held -= sizeof(title) + (title.size() > 15 ? title.size() : 0);
     state.counters["MB"] = held / 1e6;
@@ -96,16 +102,15 @@ void BM_Fill(benchmark::State& state) {
 }
 BENCHMARK(BM_Fill)->Unit(benchmark::kMillisecond);
 
-// The first letters of each of the first words of a title.
-std::string Query(const std::string& title, std::vector<int> letters) {
+// The first letters of each of the first words of a title; empty where it has too few words.
+std::string Query(const std::string& title, const std::vector<int>& letters) {
   std::string query;
-  size_t word = 0;
-  for (int count : letters) {
-    const size_t end = std::min(title.find(' ', word), title.size());
-    query += title.substr(word, std::min<size_t>(count, end - word)) + " ";
-    word = std::min(end + 1, title.size());
+  std::istringstream words(title);
+  for (const int count : letters) {
+    std::string word;
+    if (!(words >> word)) return "";
+    query += (query.empty() ? "" : " ") + word.substr(0, count);
   }
-  query.pop_back();
   return query;
 }
 
@@ -117,7 +122,10 @@ void BM_Search(benchmark::State& state, const std::vector<int>& letters) {
   std::vector<double> times;
   size_t found = 0;
   for (auto _ : state) {
-    const std::string query = Query(all[titles.Random() % all.size()], letters);
+    std::string query;
+    while (!letters.empty() && query.empty()) {
+      query = Query(all[titles.Random() % all.size()], letters);
+    }
     autocomplete::Results results;
     double quickest = std::numeric_limits<double>::infinity();
     for (int i = 0; i < 3; ++i) {
@@ -134,7 +142,7 @@ void BM_Search(benchmark::State& state, const std::vector<int>& letters) {
   state.counters["p99_us"] = times[times.size() * 99 / 100] * 1e6;
   state.counters["found"] = static_cast<double>(found) / times.size();
 }
-BENCHMARK_CAPTURE(BM_Search, empty, std::vector<int>{0})->Iterations(100);
+BENCHMARK_CAPTURE(BM_Search, empty, std::vector<int>{})->Iterations(100);
 BENCHMARK_CAPTURE(BM_Search, one_letter, std::vector<int>{1})->Iterations(1000);
 BENCHMARK_CAPTURE(BM_Search, three_letters, std::vector<int>{3})->Iterations(10000);
 BENCHMARK_CAPTURE(BM_Search, two_words, std::vector<int>{2, 1})->Iterations(10000);

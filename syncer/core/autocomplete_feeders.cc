@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <sstream>
 
 #include "autocomplete.pb.h"
 #include "syncer.pb.h"
@@ -98,8 +97,7 @@ void Autocomplete::UpdateUser(const User& user, uint32_t kind, double score) {
   for (const std::string& member_id : members->second) {
     Entry* member = Find(member_id);
     if (!member) continue;
-    std::istringstream words(member->words);
-    for (std::string word; words >> word;) AddWord(word, Find(user.id()));
+    for (const Words::iterator& word : member->words) AddWord(word->first, Find(user.id()));
     RemoveWords(member);
     AddEntry(autocomplete::COMPANY_MEMBER, member_id, "", true, "", 0);
   }
