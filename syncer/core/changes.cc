@@ -76,7 +76,7 @@ void Changes::AddObject(const Type& type, const Object& object, bool update_list
              (cache_policy_ == CachePolicy::kAllButSections && id_type != proto::id::SECTION) ||
              StartupTypes().contains(id_type) || type.dirty(object)) {
     copies_[id] = reflection->FieldSize(data_, list);
-    reflection->AddMessage(&data_, list)->CopyFrom(object);
+    reflection->AddMessage(&data_, list)->MergeFrom(object);
   }
 }
 

@@ -165,11 +165,13 @@ void LocalIndexes::UpdateThread(const Thread& thread) {
   const bool unread = chat && thread.unread_count() > 0 && !thread.deleted() &&
                       thread.inbox_record().sidebar_read_state() != Thread::NO_READ_STATE;
   const Lock lock(&mutex_);
-  // The first upload gives a chat another id.
+  // The first upload gives a thread another id.
   for (const std::string& id : {thread.id(), thread.temp_id()}) {
     unread_chat_ids_.erase(id);
     unread_two_person_chat_ids_.erase(id);
+    personal_thread_ids_.erase(id);
   }
+  if (thread.personal()) personal_thread_ids_.insert(thread.id());
   if (unread) unread_chat_ids_.insert(thread.id());
   if (unread && two_person) unread_two_person_chat_ids_.insert(thread.id());
 }
@@ -177,6 +179,11 @@ void LocalIndexes::UpdateThread(const Thread& thread) {
 uint32_t LocalIndexes::NumUnreadChats() const {
   const Lock lock(&mutex_);
   return static_cast<uint32_t>(unread_chat_ids_.size());
+}
+
+bool LocalIndexes::IsPersonalThread(const std::string& thread_id) const {
+  const Lock lock(&mutex_);
+  return personal_thread_ids_.contains(thread_id);
 }
 
 void LocalIndexes::UpdateDocument(const std::string& document_id, const std::string& thread_id) {

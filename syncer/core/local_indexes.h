@@ -6,6 +6,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -60,6 +61,8 @@ class LocalIndexes {
 
   void UpdateThread(const Thread& thread);
   uint32_t NumUnreadChats() const;
+  // The editor asks this with every keystroke, which must not wait for the disk.
+  bool IsPersonalThread(const std::string& thread_id) const;
 
   void UpdateDocument(const std::string& document_id, const std::string& thread_id);
   bool GetThreadIdForDocument(const std::string& document_id, std::string* thread_id) const;
@@ -121,6 +124,7 @@ class LocalIndexes {
 
   std::set<std::string> unread_chat_ids_;
   std::set<std::string> unread_two_person_chat_ids_;  // a subset of the unread chats
+  std::unordered_set<std::string> personal_thread_ids_;
   std::map<std::string, std::string> document_threads_;
   // All live records: a person may have several, and losing one must not lose the others.
   std::map<std::string, std::set<std::string>> workgroup_members_by_user_;

@@ -17,6 +17,7 @@
 #include "syncer/core/changes.h"
 #include "syncer/core/id.h"
 #include "syncer/core/keys.h"
+#include "syncer/core/local_indexes.h"
 #include "syncer/core/log.h"
 #include "syncer/core/storage.h"
 #include "syncer/core/timestamp.h"
@@ -305,7 +306,7 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
   constexpr int64_t kDayUsec = 86'400'000'000;
   Thread thread;
   const int64_t now = timestamp();
-  if (Read(thread_id, &thread, true) && thread.personal() &&
+  if (local_indexes_->IsPersonalThread(thread_id) && Read(thread_id, &thread, true) &&
       thread.inbox_position() < now - kDayUsec) {
     thread.set_inbox_position(now);
     thread.add_dirty(Thread::kInboxPositionFieldNumber);
