@@ -3,6 +3,7 @@
 #include <malloc.h>
 #include <time.h>
 
+#include <chrono>
 #include <fstream>
 #include <string>
 
@@ -35,6 +36,10 @@ double ThreadSeconds() {
   timespec time;
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
+
+double WallSeconds() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
 PeakMemory::PeakMemory() {

@@ -6,8 +6,10 @@
 // What benchmarks share.
 namespace syncer::testing {
 
-// The time that the calling thread has worked so far: what else the machine does doesn't count.
+// The time that the calling thread has worked so far: what else the machine does doesn't count. To
+// ask for it takes microseconds.
 double ThreadSeconds();
+double WallSeconds();
 
 // How much memory the process took at its highest point, on top of what it had when this object was
 // made. There is one at a time.

@@ -44,10 +44,6 @@ class Host : public Delegate {
   std::promise<double> seconds_;
 };
 
-double Seconds() {
-  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
 // The whole way, beside the store that applies the same objects.
 void FirstSync(benchmark::State& state) {
   const int objects = static_cast<int>(state.range(0));
@@ -63,17 +59,17 @@ void FirstSync(benchmark::State& state) {
   for (auto _ : state) {
     TestDatabase alone;
     Changes changes(Source::PARTIAL);
-    double start = Seconds();
+    double start = WallSeconds();
     CHECK(alone->ApplySyncerResponse(inbox, &changes, Source::PARTIAL));
-    const double apply_seconds = Seconds() - start;
+    const double apply_seconds = WallSeconds() - start;
     alone.Close();
 
     TestDatabase replica;
     Application application(&api, replica.database.get(), &host, replica.directory.path());
     const PeakMemory memory;
-    start = Seconds();
+    start = WallSeconds();
     CHECK(application.UpdateInbox(false));
-    const double seconds = Seconds() - start;
+    const double seconds = WallSeconds() - start;
     state.counters["objects/s"] = objects / seconds;
     state.counters["store_objects/s"] = objects / apply_seconds;
     state.counters["ratio"] = seconds / apply_seconds;
@@ -96,11 +92,11 @@ void Upload(benchmark::State& state) {
     Metrics metrics;
     WindowsAPI api(&host, service.api_base_url(), "TOKEN", "", "agent");
     SavePayloadsLoop loop(&api, replica.database.get(), &host, &metrics);
-    const double start = Seconds();
+    const double start = WallSeconds();
     loop.Start();
     loop.ScheduleNow();
     const double own_seconds = host.Wait();
-    state.counters["objects/s"] = objects / (Seconds() - start);
+    state.counters["objects/s"] = objects / (WallSeconds() - start);
     state.counters["own_object_us"] = own_seconds / objects * 1e6;
     CHECK(!replica->IsDirty());
   }

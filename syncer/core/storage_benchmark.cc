@@ -1,6 +1,5 @@
-// What the replica's writes cost, beside plain leveldb that writes the same keys and values, and
-// what its start costs. Times are those of the calling thread. An edit should cost at most 3 times
-// plain leveldb, and an object no more where there are many of them.
+// What the replica's writes cost, beside plain leveldb that writes the same keys and values. An
+// edit should cost at most 3 times as much, and an object no more where there are many of them.
 
 #include <benchmark/benchmark.h>
 #include <leveldb/filter_policy.h>
@@ -36,12 +35,12 @@ std::unique_ptr<leveldb::DB> OpenPlainDb(const std::string& path) {
   return std::unique_ptr<leveldb::DB>(db);
 }
 
-// A started database that writes everything to a plain leveldb too.
-class MirroredDatabase {
+// A started database, and a plain leveldb to compare it with.
+class ComparedDatabase {
  public:
-  MirroredDatabase() {
+  ComparedDatabase() {
     Database::SetDbWrapper([this](std::unique_ptr<leveldb::DB> opened) {
-      return std::make_unique<MirroredDb>(std::move(opened), this);
+      return std::make_unique<RecordingDb>(std::move(opened), &written_);
     });
     CHECK(database_.Open(TestId(proto::id::USER, 0), directory_.path(), "", false, true, nullptr,
                          nullptr));
@@ -51,91 +50,101 @@ class MirroredDatabase {
 
   Database* operator->() { return &database_; }
 
-  void Apply(const Payload& payload) {
-    proto::api::SyncerResponse response;
-    *response.mutable_payloads() = payload;
-    Changes changes(Source::PARTIAL);
-    CHECK(database_.ApplySyncerResponse(response, &changes, Source::PARTIAL));
-  }
-
   struct Times {
     double own_us;
     double plain_us;
   };
-  Times Measure(const std::function<void()>& step) {
-    plain_seconds_ = 0;
-    const double start = ThreadSeconds();
+  // Runs the step, then lets the plain leveldb write all that the database wrote.
+  Times Measure(const std::function<void()>& step, double (*clock)() = ThreadSeconds) {
+    written_.clear();
+    const double start = clock();
     step();
-    const double seconds = ThreadSeconds() - start;
-    return {(seconds - plain_seconds_) * 1e6, plain_seconds_ * 1e6};
+    const double middle = clock();
+    for (leveldb::WriteBatch& batch : written_) {
+      CHECK(plain_db_->Write(leveldb::WriteOptions(), &batch).ok());
+    }
+    return {(middle - start) * 1e6, (clock() - middle) * 1e6};
+  }
+
+  Times Apply(const proto::api::SyncerResponse& response) {
+    return Measure([&] {
+      Changes changes(Source::PARTIAL);
+      CHECK(database_.ApplySyncerResponse(response, &changes, Source::PARTIAL));
+    });
   }
 
  private:
-  class MirroredDb : public FaultyDb {
+  class RecordingDb : public FaultyDb {
    public:
-    MirroredDb(std::unique_ptr<leveldb::DB> db, MirroredDatabase* owner)
-        : FaultyDb(std::move(db)), owner_(owner) {}
+    RecordingDb(std::unique_ptr<leveldb::DB> db, std::vector<leveldb::WriteBatch>* written)
+        : FaultyDb(std::move(db)), written_(written) {}
 
     leveldb::Status Write(const leveldb::WriteOptions& options,
                           leveldb::WriteBatch* batch) override {
-      const double start = ThreadSeconds();
-      CHECK(owner_->plain_db_->Write(options, batch).ok());
-      owner_->plain_seconds_ += ThreadSeconds() - start;
+      written_->push_back(*batch);
       return FaultyDb::Write(options, batch);
     }
 
    private:
-    MirroredDatabase* const owner_;
+    std::vector<leveldb::WriteBatch>* const written_;
   };
 
   const TempDirectory directory_;
   const TempDirectory plain_directory_;
   const std::unique_ptr<leveldb::DB> plain_db_ = OpenPlainDb(plain_directory_.path());
-  double plain_seconds_ = 0;
+  std::vector<leveldb::WriteBatch> written_;
   Database database_;
 };
 
+proto::api::SyncerResponse Response(Payload payload) {
+  proto::api::SyncerResponse response;
+  response.mutable_payloads()->Swap(&payload);
+  return response;
+}
+
 // Tells the time for each object.
-void Report(benchmark::State& state, const MirroredDatabase::Times& times, int objects) {
+void Report(benchmark::State& state, const ComparedDatabase::Times& times, int objects) {
   state.counters["object_us"] = times.own_us / objects;
   state.counters["plain_us"] = times.plain_us / objects;
   state.counters["ratio"] = times.own_us / times.plain_us;
 }
 
-// One typing edit of the document editor, in a store of 100,000 sections.
+// Typing in the document editor, in a store of 100,000 objects. People write a few words in one
+// place before they go on in another.
 void TypingEdit(benchmark::State& state) {
-  constexpr int kSections = 100000;
-  MirroredDatabase database;
-  const Payload account = SampleAccount(2 * kSections, Origin::kService);
-  database.Apply(account);
+  constexpr int kEditsInOnePlace = 10;
+  ComparedDatabase database;
+  const Payload account = SampleAccount(100000, Origin::kService);
+  database.Apply(Response(account));
 
   const proto::rollouts::RolloutState rollouts;
-  std::vector<MirroredDatabase::Times> edits;
-  int number = 0;
+  std::vector<ComparedDatabase::Times> edits;
+  DocumentData edit;
+  Section* const typed = edit.add_sections();
   for (auto _ : state) {
-    number = (number + 7919) % kSections;
-    const Section& section = account.sections(number);
-    DocumentData edit;
-    Section* const typed = edit.add_sections();
+    const int place = static_cast<int>(edits.size()) / kEditsInOnePlace;
+    const Section& section = account.sections(place * 7919 % account.sections_size());
     typed->set_id(section.id());
     typed->set_sequence(section.sequence());
-    *typed->mutable_content() = section.content();
-    typed->mutable_content()->mutable_text()->mutable_text()->push_back('b');
-    edits.push_back(database.Measure([&] {
-      Changes changes(Source::PARTIAL);
-      CHECK(database->storage()->UpdateFromEditor(section.thread_id(), section.document_id(), edit,
-                                                  &changes, {}, rollouts));
-    }));
+    typed->mutable_content()->mutable_text()->set_text(
+        std::string(200 + edits.size() % kEditsInOnePlace, 'b'));
+    edits.push_back(database.Measure(
+        [&] {
+          Changes changes(Source::PARTIAL);
+          CHECK(database->storage()->UpdateFromEditor(section.thread_id(), section.document_id(),
+                                                      edit, &changes, {}, rollouts));
+        },
+        WallSeconds));
   }
-  const auto percentile = [&](double MirroredDatabase::Times::*time, double part) {
+  const auto percentile = [&](double ComparedDatabase::Times::*time, double part) {
     const auto at = edits.begin() + static_cast<int64_t>(part * (edits.size() - 1));
     std::nth_element(edits.begin(), at, edits.end(),
                      [&](const auto& a, const auto& b) { return a.*time < b.*time; });
     return (*at).*time;
   };
   for (const auto& [name, part] : {std::pair("p50", 0.5), std::pair("p99", 0.99)}) {
-    const double edit = percentile(&MirroredDatabase::Times::own_us, part);
-    const double plain = percentile(&MirroredDatabase::Times::plain_us, part);
+    const double edit = percentile(&ComparedDatabase::Times::own_us, part);
+    const double plain = percentile(&ComparedDatabase::Times::plain_us, part);
     state.counters[std::string(name) + "_us"] = edit;
     state.counters[std::string(name) + "_plain_us"] = plain;
     state.counters[std::string(name) + "_ratio"] = edit / plain;
@@ -145,10 +154,10 @@ BENCHMARK(TypingEdit)->Iterations(20000)->Unit(benchmark::kMicrosecond);
 
 void ApplyObjects(benchmark::State& state) {
   const int objects = static_cast<int>(state.range(0));
-  const Payload account = SampleAccount(objects, Origin::kService);
+  const auto account = Response(SampleAccount(objects, Origin::kService));
   for (auto _ : state) {
-    MirroredDatabase database;
-    Report(state, database.Measure([&] { database.Apply(account); }), objects);
+    ComparedDatabase database;
+    Report(state, database.Apply(account), objects);
   }
 }
 BENCHMARK(ApplyObjects)->Arg(1000)->Arg(10000)->Arg(100000)->Iterations(1);
@@ -156,9 +165,9 @@ BENCHMARK(ApplyObjects)->Arg(1000)->Arg(10000)->Arg(100000)->Iterations(1);
 // Each of them is its own root.
 void ApplyContacts(benchmark::State& state) {
   const int objects = static_cast<int>(state.range(0));
-  Payload payload;
+  proto::api::SyncerResponse contacts;
   for (int i = 0; i < objects; ++i) {
-    Contact* const contact = payload.add_contacts();
+    Contact* const contact = contacts.mutable_payloads()->add_contacts();
     contact->set_id(TestId(proto::id::CONTACT, i));
     contact->set_user_id(TestId(proto::id::USER, i));
     contact->set_sequence(1);
@@ -166,15 +175,15 @@ void ApplyContacts(benchmark::State& state) {
     contact->set_affinity(i);
   }
   for (auto _ : state) {
-    MirroredDatabase database;
-    Report(state, database.Measure([&] { database.Apply(payload); }), objects);
+    ComparedDatabase database;
+    Report(state, database.Apply(contacts), objects);
   }
 }
 BENCHMARK(ApplyContacts)->Arg(500)->Arg(5000)->Arg(50000)->Iterations(1);
 
 // Writes the objects as a user's offline work, and sends them.
 void UploadObjects(benchmark::State& state, const Payload& edited, LoopbackService* service,
-                   MirroredDatabase* database) {
+                   ComparedDatabase* database) {
   std::vector<const Object*> objects;
   ForEachObject(edited, [&](const std::string&, const Type&, const Object& object) {
     objects.push_back(&object);
@@ -198,11 +207,11 @@ void UploadObjects(benchmark::State& state, const Payload& edited, LoopbackServi
 void UploadEdited(benchmark::State& state) {
   for (auto _ : state) {
     LoopbackService service;
-    MirroredDatabase database;
-    Payload account = service.Put(SampleAccount(state.range(0), Origin::kService)).payloads();
+    ComparedDatabase database;
+    auto account = service.Put(SampleAccount(state.range(0), Origin::kService));
     database.Apply(account);
-    MarkAllObjects(&account);
-    UploadObjects(state, account, &service, &database);
+    MarkAllObjects(account.mutable_payloads());
+    UploadObjects(state, account.payloads(), &service, &database);
   }
 }
 BENCHMARK(UploadEdited)->Arg(500)->Arg(5000)->Iterations(1);
@@ -210,7 +219,7 @@ BENCHMARK(UploadEdited)->Arg(500)->Arg(5000)->Iterations(1);
 void UploadCreated(benchmark::State& state) {
   for (auto _ : state) {
     LoopbackService service;
-    MirroredDatabase database;
+    ComparedDatabase database;
     UploadObjects(state, SampleAccount(state.range(0), Origin::kHere), &service, &database);
   }
 }
@@ -230,8 +239,8 @@ void WriteSignal(benchmark::State& state) {
     signal->set_unread_usec(i + 1);
   }
   for (auto _ : state) {
-    MirroredDatabase database;
-    database.Apply(signals[0]);
+    ComparedDatabase database;
+    database.Apply(Response(signals[0]));
     const auto write_each = [&] {
       for (const Signal& signal : signals[1].signals()) {
         Changes changes(Source::PARTIAL);
@@ -242,31 +251,6 @@ void WriteSignal(benchmark::State& state) {
   }
 }
 BENCHMARK(WriteSignal)->Arg(10)->Arg(10000)->Iterations(1);
-
-// Opens a filled store and gets it ready for use.
-void Start(benchmark::State& state) {
-  const TempDirectory directory;
-  const auto start = [&] {
-    auto database = std::make_unique<Database>();
-    CHECK(database->Open(TestId(proto::id::USER, 0), directory.path(), "", false, true, nullptr,
-                         nullptr) &&
-          database->InitializeAll());
-    return database;
-  };
-  {
-    proto::api::SyncerResponse response;
-    *response.mutable_payloads() = SampleAccount(state.range(0), Origin::kService);
-    Changes changes(Source::PARTIAL);
-    CHECK(start()->ApplySyncerResponse(response, &changes, Source::PARTIAL));
-  }
-  start();  // what the last process left in the log is moved to the tables
-  for (auto _ : state) {
-    const PeakMemory memory;
-    start();
-    state.counters["peak_MB"] = memory.megabytes();
-  }
-}
-BENCHMARK(Start)->Arg(10000)->Arg(100000)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace syncer::testing
