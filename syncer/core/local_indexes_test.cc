@@ -50,6 +50,25 @@ TEST(LocalIndexesTest, SignalsCountUntilSeenOrBadged) {
   EXPECT_EQ(indexes.max_unseen_usec(), 12);
 }
 
+TEST(LocalIndexesTest, OnlyTheUsersOwnMarksClearSignals) {
+  TestStore store;
+  Changes changes(Source::PARTIAL);
+  const auto mark = [&](const std::string& user_id) {
+    EXPECT_TRUE(store.storage->Write(
+        FromText<User>("id: '" + user_id + "' seen_signals_usec: 9 read_signals_usec: 9"),
+        &changes));
+    std::vector<std::string> unread;
+    EXPECT_TRUE(store.local_indexes->GetIndex("Signal/unread", &unread));
+    EXPECT_EQ(store.local_indexes->SignalsNumUnseen(), unread.size());
+    return unread.size();
+  };
+  EXPECT_TRUE(store.storage->Write(
+      FromText<Signal>("id: '" + TestId(proto::id::SIGNAL, 1) + "' unseen_usec: 5 unread_usec: 5"),
+      &changes));
+  EXPECT_EQ(mark(TestId(proto::id::USER, 7)), 1u);
+  EXPECT_EQ(mark(store.user_id), 0u);
+}
+
 // A person may be a member twice; one record going must not take what the other gives.
 TEST(LocalIndexesTest, EachMembershipStandsForItself) {
   LocalIndexes indexes("self");
