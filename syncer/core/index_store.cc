@@ -12,10 +12,11 @@ namespace {
 
 std::string ListPrefix(const std::string& index_id) { return kIndexPrefix + index_id + "/"; }
 
-// A list that can't be read counts as ending early.
-void ScanEntries(leveldb::DB* db, const std::string& prefix, const EntryVisitor& visit) {
+// A list that can't be read counts as ending early; then the result is false.
+bool ScanEntries(leveldb::DB* db, const std::string& prefix, const EntryVisitor& visit) {
   const leveldb::Status status = ScanPrefix(db, prefix, visit);
   if (!status.ok()) LOG(ERROR) << "SYNCER Failed to read " << prefix << ": " << status.ToString();
+  return status.ok();
 }
 
 }  // namespace
@@ -59,7 +60,7 @@ void IndexStore::ReadEntries(const std::string& index_id,
   });
 }
 
-void IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string& old_parent_id,
+bool IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string& old_parent_id,
                                   const std::string& new_parent_id,
                                   const std::vector<const char*>& families,
                                   Changes* changes) const {
@@ -68,13 +69,16 @@ void IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string&
     const std::string new_list = family + "/" + new_parent_id;
     const std::string old_prefix = ListPrefix(old_list);
     const std::string new_prefix = ListPrefix(new_list);
-    ScanEntries(db_, old_prefix, [&](const leveldb::Slice& rest, const leveldb::Slice& id) {
-      batch->Delete(old_prefix + rest.ToString());
-      batch->Put(new_prefix + rest.ToString(), id);
-      return true;
-    });
+    const bool moved =
+        ScanEntries(db_, old_prefix, [&](const leveldb::Slice& rest, const leveldb::Slice& id) {
+          batch->Delete(old_prefix + rest.ToString());
+          batch->Put(new_prefix + rest.ToString(), id);
+          return true;
+        });
+    if (!moved) return false;
     changes->AddIndexTempId(old_list, new_list);
   }
+  return true;
 }
 
 void IndexStore::DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const {

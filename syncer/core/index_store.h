@@ -34,8 +34,9 @@ class IndexStore {
   void ReadEntries(const std::string& index_id,
                    std::vector<std::pair<std::string, std::string>>* entries) const;
 
-  // Moves the lists of a parent whose temporary id was replaced.
-  void MoveChildEntries(leveldb::WriteBatch* batch, const std::string& old_parent_id,
+  // Moves the lists of a parent whose temporary id was replaced. False when some could not be
+  // read.
+  bool MoveChildEntries(leveldb::WriteBatch* batch, const std::string& old_parent_id,
                         const std::string& new_parent_id, const std::vector<const char*>& families,
                         Changes* changes) const;
 

@@ -155,12 +155,14 @@ class Storage {
   void ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const;
   void ForEachDirtyChunk(const std::function<void(const leveldb::Slice& thread_id,
                                                   const leveldb::Slice& row_id)>& visit) const;
-  // In an open write scope: visits the unsent objects made here that name the parent's temporary id
-  // anywhere.
-  void ForEachUnsentChild(const std::string& parent_id,
-                          const std::function<void(const std::string& id)>& visit);
+  // In an open write scope: offers the unsent objects of these types that were made here and name
+  // the parent's temporary id anywhere; puts those into the batch that the callback has changed.
+  // False when some could not be read: they would be left behind under the old id.
+  bool UpdateUnsentChildren(leveldb::WriteBatch* batch, const std::string& parent_id,
+                            const std::set<proto::id::Type>& types,
+                            const std::function<bool(Object* child)>& update);
   // Puts the parent's real id into the named fields of its unsent children.
-  void RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
+  bool RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
                             const std::string& new_id, const std::set<proto::id::Type>& types,
                             const std::vector<std::string>& field_names);
 
@@ -241,6 +243,9 @@ class Storage {
   // False when the store can't tell whether it has the object: to take it for absent would let the
   // service's copy replace unsent edits.
   bool TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const;
+
+  // From the temporary ids that unsent new objects name to these objects.
+  bool FindUnsentChildren(std::multimap<std::string, std::string>* children) const;
 
   // Writes the batch and checks the status.
   bool Commit(leveldb::WriteBatch* batch, Changes* changes);

@@ -67,43 +67,57 @@ void Storage::ForEachDirtyChunk(
   });
 }
 
-void Storage::ForEachUnsentChild(const std::string& parent_id,
-                                 const std::function<void(const std::string& id)>& visit) {
-  CHECK(write_state_ != nullptr);
-  auto& children = write_state_->unsent_children_;
-  if (!children) {
-    // All at once: an upload may give thousands of parents their real ids.
-    children.emplace();
-    ForEachDirtyId([&](const leveldb::Slice& id) {
-      if (!ID::IsTempId(id) && !ID::IsNewSectionId(id)) return;
-      const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
-      if (child == nullptr || !Read(id, child.get(), false)) return;
-      std::set<std::string> named_ids;
-      FindTempIds(*child, &named_ids);
-      for (const std::string& named_id : named_ids) children->emplace(named_id, id.ToString());
-    });
-  }
-  const auto [begin, end] = children->equal_range(parent_id);
-  for (auto child = begin; child != end; ++child) {
-    // The parent itself is marked until the batch is written: putting it again would bring it back
-    // under its old id.
-    if (child->second != parent_id) visit(child->second);
-  }
+bool Storage::FindUnsentChildren(std::multimap<std::string, std::string>* children) const {
+  bool all_read = true;
+  const leveldb::Status status =
+      ScanPrefix(db_, kDirtyPrefix, [&](const leveldb::Slice& id, const leveldb::Slice&) {
+        if (!ID::IsTempId(id) && !ID::IsNewSectionId(id)) return true;
+        const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
+        if (child == nullptr) return true;
+        bool is_stored = false;
+        all_read = TryRead(id, child.get(), &is_stored);
+        std::set<std::string> named_ids;
+        FindTempIds(*child, &named_ids);
+        for (const std::string& named_id : named_ids) children->emplace(named_id, id.ToString());
+        return all_read;
+      });
+  return status.ok() && all_read;
 }
 
-void Storage::RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
+bool Storage::UpdateUnsentChildren(leveldb::WriteBatch* batch, const std::string& parent_id,
+                                   const std::set<proto::id::Type>& types,
+                                   const std::function<bool(Object* child)>& update) {
+  CHECK(write_state_ != nullptr);
+  if (!write_state_->unsent_children_) {
+    // All at once: an upload may give thousands of parents their real ids.
+    std::multimap<std::string, std::string> children;
+    if (!FindUnsentChildren(&children)) return false;
+    write_state_->unsent_children_ = std::move(children);
+  }
+  const auto [begin, end] = write_state_->unsent_children_->equal_range(parent_id);
+  for (auto entry = begin; entry != end; ++entry) {
+    const std::string& id = entry->second;
+    // The parent itself is marked until the batch is written: putting it again would bring it back
+    // under its old id.
+    if (id == parent_id || !types.contains(ID::Type(id))) continue;
+    const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
+    bool is_stored = false;
+    if (!TryRead(id, child.get(), &is_stored)) return false;
+    if (is_stored && update(child.get())) UpdateDirtyObject(id, *child, batch);
+  }
+  return true;
+}
+
+bool Storage::RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
                                    const std::string& new_id,
                                    const std::set<proto::id::Type>& types,
                                    const std::vector<std::string>& field_names) {
-  ForEachUnsentChild(old_id, [&](const std::string& id) {
-    if (!types.contains(ID::Type(id))) return;
-    const std::unique_ptr<Object> child = Type::Get(id)->NewMessage();
-    if (!Read(id, child.get(), false)) return;
+  return UpdateUnsentChildren(batch, old_id, types, [&](Object* child) {
     bool changed = false;
     for (const std::string& name : field_names) {
-      if (ReplaceValue(child.get(), name, old_id, new_id)) changed = true;
+      if (ReplaceValue(child, name, old_id, new_id)) changed = true;
     }
-    if (changed) UpdateDirtyObject(id, *child, batch);
+    return changed;
   });
 }
 

@@ -116,7 +116,7 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
     changes->AddTempId(temp_id, id);
     OverwriteExisting(type, answer, *created, &batch, changes);
     local_indexes_->SetStringValue(temp_id, id);
-    type.UpdateChildren(&batch, this, *created, temp_id, id, changes);
+    if (!type.UpdateChildren(&batch, this, *created, temp_id, id, changes)) return false;
     if (type.root_id(answer) == id) checksum_->MarkRootIdChecksummed(id, &batch);
     // In the same batch: under the old id nobody would find them.
     if (type.type() == proto::id::THREAD &&

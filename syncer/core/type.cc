@@ -148,8 +148,10 @@ void Type::UpdateIndexes(leveldb::WriteBatch*, IndexStore*, const std::string&, 
 
 void Type::UpdateParcels(leveldb::WriteBatch*, Storage*, const Object&, bool, Changes*) const {}
 
-void Type::UpdateChildren(leveldb::WriteBatch*, Storage*, const Object&, const std::string&,
-                          const std::string&, Changes*) const {}
+bool Type::UpdateChildren(leveldb::WriteBatch*, Storage*, const Object&, const std::string&,
+                          const std::string&, Changes*) const {
+  return true;
+}
 
 void Type::UpdateLocalIndexes(const Object&, Storage*, LocalIndexes*, Changes*) const {}
 

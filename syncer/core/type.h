@@ -59,7 +59,8 @@ class Type {
   virtual void UpdateParcels(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                              bool remove, Changes* changes) const;
   // The object's temporary id was replaced: moves its child lists, repoints its unsent children.
-  virtual void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  // False when some could not be read: they would be left behind under the old id.
+  virtual bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                               const std::string& old_id, const std::string& new_id,
                               Changes* changes) const;
   // Follows a write in memory.

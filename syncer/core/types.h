@@ -72,7 +72,7 @@ class KnownType : public Type {
 
 class Thread final : public KnownType<syncer::Thread, proto::id::THREAD> {
  public:
-  void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                       const std::string& old_id, const std::string& new_id,
                       Changes* changes) const override;
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
@@ -90,7 +90,7 @@ class Document final : public KnownType<syncer::Document, proto::id::DOCUMENT> {
  public:
   void UpdateParcels(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                      bool remove, Changes* changes) const override;
-  void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                       const std::string& old_id, const std::string& new_id,
                       Changes* changes) const override;
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
@@ -103,7 +103,7 @@ class Section final : public KnownType<syncer::Section, proto::id::SECTION> {
  public:
   std::string root_id(const Object& object) const override;
   uint64_t part_checksum(const Object& object) const override;
-  void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                       const std::string& old_id, const std::string& new_id,
                       Changes* changes) const override;
 
@@ -136,7 +136,7 @@ class InvitedThreadMember final
 
 class Folder final : public KnownType<syncer::Folder, proto::id::FOLDER> {
  public:
-  void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                       const std::string& old_id, const std::string& new_id,
                       Changes* changes) const override;
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
@@ -218,7 +218,7 @@ class ServiceImport final : public KnownType<syncer::ServiceImport, proto::id::S
 
 class Workgroup final : public KnownType<syncer::Workgroup, proto::id::WORKGROUP> {
  public:
-  void UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+  bool UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                       const std::string& old_id, const std::string& new_id,
                       Changes* changes) const override;
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
