@@ -158,6 +158,24 @@ void LoopbackService::set_listener(Listener listener) {
   listener_ = std::move(listener);
 }
 
+proto::api::SyncerResponse LoopbackService::Remove(const std::string& root_id) {
+  const Lock lock(&mutex_);
+  std::set<proto::id::Type> types;
+  for (const std::string& id : Find({root_id}, 0)) {
+    types.insert(ID::Type(id));
+    objects_.erase(id);
+  }
+  proto::api::SyncerResponse push;
+  for (const proto::id::Type type : types) {
+    proto::id::GroupTombstone* const tombstone = push.add_group_tombstones();
+    tombstone->set_root_id(root_id);
+    tombstone->set_group_id_type(type);
+    tombstone->set_tombstone_type(proto::id::GroupTombstone::ALL);
+  }
+  push.set_compound_recipe3_checksum(CompoundChecksum());
+  return push;
+}
+
 Payload LoopbackService::Contents() const {
   const Lock lock(&mutex_);
   Payload payload;

@@ -38,6 +38,9 @@ class LoopbackService {
   using Listener = std::function<void(const proto::api::SyncerResponse& push)>;
   void set_listener(Listener listener);
 
+  // Takes a root from the account, with all that lies under it. Returns the push for it.
+  proto::api::SyncerResponse Remove(const std::string& root_id);
+
   // All that the account has.
   Payload Contents() const;
 

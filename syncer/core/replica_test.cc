@@ -43,7 +43,7 @@ class Replica {
   // One thing that happens in a user's day.
   void Step() {
     clock_.Advance(1000);
-    switch (Draw(12)) {
+    switch (Draw(13)) {
       case 0:
         return AddThread();
       case 1:
@@ -67,6 +67,8 @@ class Replica {
         return;
       case 11:
         return LoseAnAnswer();
+      case 12:
+        return LoseARoot();
     }
   }
 
@@ -156,9 +158,10 @@ class Replica {
     EXPECT_TRUE(database_->Write({objects.begin(), objects.end()}, &changes));
   }
 
-  void Push(const Payload& payload) {
+  void Push(const Payload& payload) { Apply(service_.Put(payload)); }
+  void Apply(const proto::api::SyncerResponse& push) {
     Changes changes(Source::LISTEN);
-    EXPECT_TRUE(database_->ApplySyncerResponse(service_.Put(payload), &changes, Source::LISTEN));
+    EXPECT_TRUE(database_->ApplySyncerResponse(push, &changes, Source::LISTEN));
   }
 
   void AddThread() {
@@ -329,9 +332,22 @@ class Replica {
       database_.Restart();
     }
     // Others' clients hear of it, and so does this one.
-    if (Draw(2) == 0) {
-      EXPECT_TRUE(database_->ApplySyncerResponse(lost, &changes, Source::LISTEN));
-    }
+    if (Draw(2) == 0) Apply(lost);
+  }
+
+  // Something goes with all that belongs to it, as when the user loses access. People stay.
+  void LoseARoot() {
+    Upload();
+    std::vector<std::string> root_ids;
+    ForEachObject(service_.Contents(),
+                  [&](const std::string& id, const Type& type, const Object& object) {
+                    if (type.root_id(object) == id && type.type() != proto::id::USER) {
+                      root_ids.push_back(id);
+                    }
+                    return true;
+                  });
+    if (root_ids.empty()) return;
+    Apply(service_.Remove(root_ids[Draw(static_cast<int>(root_ids.size()))]));
   }
 
   std::mt19937 random_;

@@ -312,13 +312,15 @@ TEST(StorageMergeTest, NoFailureLosesAnEdit) {
       };
       Payload sent;
       const bool claimed = client.Claim(&sent);
+      const bool claim_failed = !failed.empty();
       uploading = false;
       client.GoOn();
       uploading = true;
-      if (claimed) client.Merge(sent, client.Answer(sent));
+      const bool merged = claimed && client.Merge(sent, client.Answer(sent));
       uploading = false;
 
       SCOPED_TRACE(failed);
+      EXPECT_EQ(merged, claimed && (claim_failed || failed.empty()));
       EXPECT_TRUE(client.store.storage->RestorePendingObjects());
       client.UploadAll();
       client.ExpectAllInPlace();
