@@ -379,7 +379,7 @@ TEST_F(AutocompleteTest, OtherKinds) {
 }
 
 // A search never sees half of an update: the thread always has one of its two names.
-TEST_F(AutocompleteTest, SearchBesideAWriter) {
+TEST_F(AutocompleteTest, ThreadsSearchBesideAWriter) {
   index_.UpdateThread(Chat("thread", "first name"));
   std::thread writer([this] {
     for (int i = 0; i < 2000; ++i) {

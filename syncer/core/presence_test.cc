@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "syncer.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/timestamp.h"
@@ -217,6 +219,19 @@ TEST_F(PresenceTest, SumsUpAUsersSessions) {
   presence_.GetPresenceInfo("Ann", &info);
   EXPECT_FALSE(info.online);
   EXPECT_EQ(info.last_online, timestamp() / 1000000 - 20);
+}
+
+TEST_F(PresenceTest, ThreadsReadBesideAWriter) {
+  Apply(MakeSession("Ann", "1", "ThreadAAAAA"));
+  std::thread writer([this] {
+    for (int i = 0; i < 2000; ++i) {
+      Apply(MakeSession("Ann", "1", i % 2 == 0 ? "ThreadBBBBB" : "ThreadAAAAA"));
+    }
+  });
+  for (int i = 0; i < 2000; ++i) ASSERT_TRUE(presence_.IsOnline("Ann"));
+  writer.join();
+  EXPECT_TRUE(presence_.HasOtherActiveSessions("ThreadAAAAA"));
+  EXPECT_FALSE(presence_.HasOtherActiveSessions("ThreadBBBBB"));
 }
 
 }  // namespace
