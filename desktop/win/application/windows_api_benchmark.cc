@@ -2,6 +2,7 @@
 #include <curl/curl.h>
 
 #include <cstdlib>
+#include <thread>
 
 #include "desktop/win/application/device_version.h"
 #include "desktop/win/application/windows_api.h"
@@ -45,6 +46,12 @@ void BM_Library(benchmark::State& state) {
   curl_easy_cleanup(handle);
 }
 BENCHMARK(BM_Library)->Arg(1)->Arg(0)->UseRealTime();
+
+// Each call of the client starts one: where the machine is busy, that is most of its time.
+void BM_Thread(benchmark::State& state) {
+  for (auto _ : state) std::thread([] {}).join();
+}
+BENCHMARK(BM_Thread)->UseRealTime();
 
 }  // namespace
 
