@@ -136,7 +136,11 @@ bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
 
 bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response, Source_Type source,
                                     const std::string& object_id, Changes* changes) {
-  if (!database_->ApplySyncerResponse(response, changes, source)) return false;
+  if (!database_->ApplySyncerResponse(response, changes, source)) {
+    // A part may be stored, which the next answer will not change again.
+    delegate_->ApplyChanges(*changes);
+    return false;
+  }
   MarkLoadedRootChecksummed(object_id);
   changes->Log(source);
   delegate_->ApplyChanges(*changes);

@@ -8,10 +8,10 @@ namespace syncer {
 bool ApplyAndReport(Database* database, Delegate* delegate,
                     const proto::api::SyncerResponse& response, Changes::Source source) {
   Changes changes(Source::PARTIAL);
-  if (!database->ApplySyncerResponse(response, &changes, source)) return false;
+  const bool applied = database->ApplySyncerResponse(response, &changes, source);
   changes.Log(source);
   delegate->ApplyChanges(changes);
-  return true;
+  return applied;
 }
 
 }  // namespace syncer

@@ -13,7 +13,8 @@ class Database;
 class Delegate;
 
 // Applies an answer of the service to the replica, and tells the log and the host what changed.
-// False when the replica could not take all of it: then the host hears nothing.
+// False when the replica could not take all of it. The host hears of the rest all the same: it will
+// not be new when the answer comes again.
 bool ApplyAndReport(Database* database, Delegate* delegate,
                     const proto::api::SyncerResponse& response, Changes::Source source);
 

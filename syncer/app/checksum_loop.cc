@@ -18,6 +18,9 @@ constexpr int64_t kQuietUsec = 300'000'000;
 constexpr int64_t kLoadObjectStateUsec = 600'000'000;
 constexpr double kUsualSeconds = 20.0;
 
+// Whether it was within the last five minutes. A time ahead of us is none: the clock was set back.
+bool IsRecent(int64_t usec, int64_t now) { return usec <= now && now - usec < kQuietUsec; }
+
 }  // namespace
 
 void ChecksumLoop::ExecuteUpdate() {
@@ -29,8 +32,8 @@ ChecksumLoop::NextPass ChecksumLoop::Compare() {
   const int64_t now = timestamp();
   if (!database_->ChecksumsDiffer()) {
     if (database_->CombinedRootChecksum() != 0) OnChecksumMatch();
-    if (now - last_checksum_usec_ < kQuietUsec) return kUsualSeconds;
-  } else if (last_match_usec_ > 0 && now - last_match_usec_ < kQuietUsec) {
+    if (IsRecent(last_checksum_usec_, now)) return kUsualSeconds;
+  } else if (IsRecent(last_match_usec_, now)) {
     // Pushes may still be on their way.
     return kUsualSeconds;
   }
@@ -42,7 +45,7 @@ ChecksumLoop::NextPass ChecksumLoop::Compare() {
   if (!response.root_ids_to_destroy().empty()) ClearFilterBase();
   Changes changes(Source::PARTIAL);
   const bool applied = database_->ApplySyncerResponse(response, &changes, Source::CHECKSUM);
-  if (applied) delegate_->ApplyChanges(changes);
+  delegate_->ApplyChanges(changes);
   if (Stopping()) return {};
   return response.root_ids_to_sync().empty() ? EndWithoutRoots(response, applied)
                                              : SyncRoots(response);

@@ -100,6 +100,16 @@ TEST_F(ChecksumLoopTest, FindsAndHealsADamagedRoot) {
   EXPECT_FALSE(thread.has_title());
 }
 
+TEST_F(ChecksumLoopTest, AClockSetBackDelaysNoComparison) {
+  Push();
+  LoopPeer::RunPass(&loop_);
+  Apply(FromText<SyncerResponse>("compound_recipe3_checksum: 1"));
+  clock_.Advance(-1);
+  const size_t before = Requests(kFilterPath).size();
+  LoopPeer::RunPass(&loop_);
+  EXPECT_GT(Requests(kFilterPath).size(), before);
+}
+
 TEST_F(ChecksumLoopTest, SendsOnlyRootsThatChangedSinceTheLastComparison) {
   Push();
   LoopPeer::RunPass(&loop_);

@@ -49,7 +49,8 @@ void SavePayloadsLoop::ExecuteUpdate() {
     HandleFailure(request, status_code);
     return;
   }
-  if (failure_count_ >= kFailuresToReport) delegate_->UpdateUnsavedChanges(UnsavedChanges());
+  if (unsaved_reported_) delegate_->UpdateUnsavedChanges(UnsavedChanges());
+  unsaved_reported_ = false;
   failure_count_ = 0;
   EnableScheduling();
   // At once: picks up what was edited meanwhile.
@@ -61,7 +62,7 @@ bool SavePayloadsLoop::Merge(const proto::api::SavePayloadsRequest& request,
   Changes changes(Source::PARTIAL);
   changes.set_cache_policy(Changes::CachePolicy::kAllButSections);
   const bool merged = database_->ApplySavePayloadsResponse(request, response, &changes);
-  if (merged || changes.leveldb_write_error()) delegate_->ApplyChanges(changes);
+  delegate_->ApplyChanges(changes);
   changes.Log(Source::SAVE_PAYLOADS);
   return merged;
 }
@@ -77,6 +78,7 @@ void SavePayloadsLoop::HandleFailure(const proto::api::SavePayloadsRequest& requ
     FillUnsavedChanges(request, &unsaved);
     unsaved.set_most_recent_response_status_code(status_code);
     delegate_->UpdateUnsavedChanges(unsaved);
+    unsaved_reported_ = true;
   }
   ScheduleAgainNotBefore(RetryDelay(failure_count_));
 }

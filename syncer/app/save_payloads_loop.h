@@ -46,7 +46,9 @@ class SavePayloadsLoop final : public Loop {
   Delegate* const delegate_;
   Metrics* const metrics_;
   bool saving_ = false;    // as the host was told
-  int failure_count_ = 0;  // in a row
+  int failure_count_ = 0;  // in a row, since the last start
+  // The host shows what isn't saved, also across a stop, until it is told that all is.
+  bool unsaved_reported_ = false;
 };
 
 }  // namespace syncer

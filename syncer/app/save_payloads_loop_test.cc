@@ -95,6 +95,9 @@ TEST_F(SavePayloadsLoopTest, BacksOffAndTellsWhatIsUnsaved) {
     EXPECT_EQ(LoopPeer::Settle(&loop_), delay);
   }
   EXPECT_THAT(FailedStatuses(), ElementsAre("0", "503", "503", "503", "503", "503", "503"));
+  // A closed lid must not leave the warning standing.
+  loop_.Stop();
+  loop_.Start();
   EXPECT_EQ(LoopPeer::RunPass(&loop_), 60);
   EXPECT_FALSE(database_->IsDirty());
 
