@@ -24,17 +24,20 @@ class ChecksumVerifyTest : public ::testing::Test {
     // Neither has a checksum.
     Write(FromText<Thread>("id: 'temp:Athread'"));
     Write(FromText<ElementConfig>("id: '" + TestId(proto::id::ELEMENT_CONFIG, 1) + "'"));
+    WriteRow("sequence: 7 part_checksum: 4");
+  }
+
+  void Write(const Object& object) { EXPECT_TRUE(store_.storage->Write(object, &changes_)); }
+  void WriteRow(const std::string& cell) {
     CellChunk chunk;
     chunk.set_thread_id(kThread);
     chunk.add_rows()->set_row_id(kRow);
     *chunk.mutable_rows(0)->add_cells()->mutable_cell_section() =
-        FromText<Section>("id: 's:" + kRow + ";COLUMN' sequence: 7 part_checksum: 4");
+        FromText<Section>("id: 's:" + kRow + ";COLUMN' " + cell);
     leveldb::WriteBatch batch;
     store_.storage->WriteCellChunk(kThread, kRow, chunk, &batch, &changes_);
     EXPECT_TRUE(store_.db->Write(leveldb::WriteOptions(), &batch).ok());
   }
-
-  void Write(const Object& object) { EXPECT_TRUE(store_.storage->Write(object, &changes_)); }
 
   bool Verify() {
     combined_ = 0;
@@ -97,6 +100,13 @@ TEST_F(ChecksumVerifyTest, EveryDifferenceIsFound) {
 
 // What a tombstone leaves behind is sound: sequences never sink, and roots stay.
 TEST_F(ChecksumVerifyTest, TombstonesLeaveASoundTree) {
+  WriteRow("sequence: 5 part_checksum: 4");
+  EXPECT_TRUE(Verify()) << "the newest of the row went";
+  // What was edited stays, also when it is older than what goes.
+  const std::string edited = "id: '" + TestId(proto::id::MESSAGE, 2) + "' root_id: '" + kThread +
+                             "' sequence: 4 part_checksum: 8 ";
+  Write(FromText<syncer::Message>(edited));
+  Write(FromText<syncer::Message>(edited + "dirty: 6"));
   google::protobuf::RepeatedPtrField<proto::id::GroupTombstone> tombstones;
   for (const char* const type : {"MESSAGE", "CELL_SECTION", "THREAD"}) {
     *tombstones.Add() = FromText<proto::id::GroupTombstone>(
@@ -108,7 +118,7 @@ TEST_F(ChecksumVerifyTest, TombstonesLeaveASoundTree) {
   CellChunk chunk;
   EXPECT_FALSE(store_.storage->Read(kThread, &thread, false));
   EXPECT_FALSE(store_.storage->ReadCellChunk(&chunk, false, kThread, kRow));
-  EXPECT_EQ(store_.checksum->CombinedRootChecksum(), 0u);
+  EXPECT_EQ(store_.checksum->CombinedRootChecksum(), 8u);
 }
 
 }  // namespace

@@ -78,6 +78,11 @@ TEST_F(StorageSnapshotsTest, AWrongTotalIsCountedAnew) {
   ASSERT_TRUE(store_.db->Put(leveldb::WriteOptions(), kSnapshotStorageSizeKey, "95").ok());
   EXPECT_TRUE(Save("DOC", 20));
   EXPECT_THAT(Sizes("DOC"), ElementsAre(10, 10, 10, 20));
+  // One that is too low ends at nothing.
+  ASSERT_TRUE(store_.db->Put(leveldb::WriteOptions(), kSnapshotStorageSizeKey, "9").ok());
+  EXPECT_TRUE(Save("DOC", 95));
+  EXPECT_EQ(Sizes("DOC").size(), 4u);
+  EXPECT_EQ(Total(), "95");
 }
 
 }  // namespace
