@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <regex>
-
 #include "rollouts.pb.h"
 #include "syncer/core/changes.h"
 #include "syncer/core/id.h"
@@ -213,7 +211,7 @@ TEST(StorageMergeTest, AnAnswerMeetsTheStoredCopy) {
     std::string result;
   };
   const Case cases[] = {
-      // Nothing of it was sent: it must be as new as the answer.
+      // Nothing of it was on its way: the newer one stands.
       {"sequence: 5 title: 'stored'", "sequence: 5 title: 'answer'", "sequence: 5 title: 'stored'"},
       {"sequence: 6 title: 'stored'", "sequence: 5 title: 'answer'", "sequence: 6 title: 'stored'"},
       {"sequence: 5 title: 'stored'", "sequence: 6 title: 'answer'",
@@ -252,7 +250,11 @@ TEST(StorageMergeTest, AnUploadWithoutAnswerIsRepeated) {
   client.CreateOffline();
   // Whether an edit was on its way already makes no difference to the service.
   const auto content = [](const Payload& payload) {
-    return std::regex_replace(payload.DebugString(), std::regex("pending: "), "dirty: ");
+    std::string text = payload.DebugString();
+    for (size_t at = 0; (at = text.find("pending: ", at)) != std::string::npos;) {
+      text.replace(at, 9, "dirty: ");
+    }
+    return text;
   };
   Payload first;
   ASSERT_TRUE(client.Claim(&first));
@@ -328,7 +330,7 @@ TEST(StorageMergeTest, NoFailureLosesAnEdit) {
   }
 }
 
-// Such objects stay as they are, but no request carries them again.
+// What it refused to make is deleted; everything else waits for the service's next version.
 TEST(StorageMergeTest, WhatTheServiceIgnoresIsNotRepeated) {
   Client client;
   client.CreateOffline();
