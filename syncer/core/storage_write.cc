@@ -3,6 +3,7 @@
 
 #include "syncer/core/cell_chunk.h"
 #include "syncer/core/changes.h"
+#include "syncer/core/field_marks.h"
 #include "syncer/core/id.h"
 #include "syncer/core/index_store.h"
 #include "syncer/core/keys.h"
@@ -39,6 +40,27 @@ bool IsTypingOnly(const Section& section) {
 constexpr double kTypingDelaySeconds = 10;
 constexpr double kSharedTypingDelaySeconds = 3;
 
+// For an edit that was begun before the object got its real id: the stored object with this edit.
+// Under its old id it would be a second one, and of edits of both the older could win. Null for any
+// other edit.
+std::unique_ptr<Object> FollowToRealId(const Storage& storage, const Object& object,
+                                       const std::string& id) {
+  std::string real_id;
+  if (!ID::IsTempId(id) ||
+      !storage.db()->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id).ok()) {
+    return nullptr;
+  }
+  std::unique_ptr<Object> current(object.New());
+  if (!storage.Read(real_id, current.get(), false)) return nullptr;
+  const std::unique_ptr<Object> edited(object.New());
+  edited->CopyFrom(object);
+  edited->GetReflection()->SetString(
+      edited.get(), edited->GetDescriptor()->FindFieldByNumber(Thread::kIdFieldNumber), real_id);
+  MarkPendingFieldsDirty(current.get());
+  KeepDirtyFields(*edited, current.get());
+  return current;
+}
+
 }  // namespace
 
 bool Storage::Write(const Object& object, Changes* changes) {
@@ -63,7 +85,7 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
   for (const Object* object : objects) {
     const std::unique_ptr<Type> type = Type::Get(*object);
     // By field number: whether the object is of the type's class isn't known yet.
-    const std::string id = type->Type::id(*object);
+    std::string id = type->Type::id(*object);
     const bool is_cell =
         ID::IsCellSectionId(id) && object->GetDescriptor() == Section::descriptor();
     // Writing a cell is refused below, each step with its own message.
@@ -71,6 +93,12 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
       LOG(ERROR) << "Did not write " << object->GetDescriptor()->name() << " with the ID '" << id
                  << "'";
       continue;
+    }
+    const std::unique_ptr<Object> replacement = FollowToRealId(*this, *object, id);
+    if (replacement != nullptr) {
+      changes->AddTempId(id, type->id(*replacement));
+      object = replacement.get();
+      id = type->id(*object);
     }
     written_types.insert(ID::Type(id));
     const std::unique_ptr<Object> existing(object->New());

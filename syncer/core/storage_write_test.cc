@@ -7,6 +7,7 @@
 #include "syncer/core/keys.h"
 #include "syncer/core/timestamp.h"
 #include "syncer/core/type.h"
+#include "testing/from_text.h"
 #include "testing/settable_clock.h"
 #include "testing/test_store.h"
 
@@ -166,6 +167,29 @@ TEST(StorageWriteTest, AnObjectMovesToItsRealId) {
   EXPECT_EQ(read.id(), real.id());
   EXPECT_EQ(store.Get(DirtyKey(local.id())), std::nullopt);
   EXPECT_THAT(store.Ids("Thread/all"), ElementsAre(real.id()));
+}
+
+// Its author read the object under its temporary id, then the service's answer came.
+TEST(StorageWriteTest, AnEditFollowsItsObjectToItsRealId) {
+  TestStore store;
+  const std::string id = TestId(proto::id::MESSAGE, 1);
+  const std::string temp_id = ID::NewTempId(proto::id::MESSAGE);
+  const std::string answer = "id: '" + id + "' temp_id: '" + temp_id + "' sequence: 1 ";
+  Changes changes(Source::PARTIAL);
+  ASSERT_TRUE(store.storage->Write(
+      FromText<Message>(answer + "text: 'Hello' title: 'new' pending: 15"), &changes));
+  ASSERT_TRUE(store.db->Put({}, TempIdKey(temp_id), id).ok());
+
+  ASSERT_TRUE(store.storage->Write(
+      FromText<Message>("id: '" + temp_id + "' text: 'Hi' title: 'old' dirty: 1 dirty: 13"),
+      &changes));
+  Message stored;
+  EXPECT_FALSE(store.storage->Read(temp_id, &stored, false));
+  ASSERT_TRUE(store.storage->Read(id, &stored, false));
+  EXPECT_EQ(stored.text(), "Hi");
+  EXPECT_EQ(stored.title(), "new");
+  EXPECT_THAT(stored.dirty(), ElementsAre(1, 13, 15));
+  EXPECT_THAT(changes.ids(), ElementsAre(id));
 }
 
 TEST(StorageWriteTest, OneScopeAtATime) {
