@@ -1,6 +1,8 @@
 #include "testing/random_user.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "rollouts.pb.h"
 #include "syncer/core/id.h"
@@ -71,6 +73,8 @@ void RandomUser::Edit(unsigned seed) {
 }
 
 void RandomUser::Write(const std::vector<Change>& changes) {
+  // What the handler read may be out of date by now.
+  if (Draw(4) == 0) std::this_thread::sleep_for(std::chrono::microseconds(Draw(2000)));
   std::vector<const Object*> objects;
   for (const Change& change : changes) {
     // A new object is marked as a whole.
@@ -81,6 +85,7 @@ void RandomUser::Write(const std::vector<Change>& changes) {
   }
   Changes written(Source::CHECKSUM);
   if (!(*db_)->Write(objects, &written)) return;  // the disk failed, and the user is told
+  host_->ApplyChanges(written);
   for (const Change& change : changes) {
     for (const int field : change.fields) {
       if (field >= kFirstClientField) continue;
@@ -105,11 +110,13 @@ std::string RandomUser::KnownId(const Object& object) {
 template <typename Kind>
 bool RandomUser::Pick(proto::id::Type type, Kind* object) {
   std::map<std::string, Kind> objects;
-  (*db_)->storage()->ReadType(type, [&](const leveldb::Slice&, const Object& stored) {
-    objects[NameOf(stored)] = static_cast<const Kind&>(stored);
+  (*db_)->storage()->ReadType(type, [&](const leveldb::Slice& id, const Object& stored) {
+    const auto [object, is_new] = objects.try_emplace(NameOf(stored));
+    if (is_new || !ID::IsTempId(id)) object->second = static_cast<const Kind&>(stored);
   });
   if (objects.empty()) return false;
-  *object = std::next(objects.begin(), Draw(static_cast<int>(objects.size())))->second;
+  // Most edits go to the same few, as in life.
+  *object = std::next(objects.begin(), Draw(Draw(static_cast<int>(objects.size())) + 1))->second;
   return true;
 }
 
@@ -180,10 +187,12 @@ void RandomUser::FileThread() {
   Thread thread;
   if (!Pick(proto::id::THREAD, &thread)) return;
   Folder folder;
-  const bool is_new = Draw(3) == 0 || !Pick(proto::id::FOLDER, &folder);
+  const bool is_new = !Pick(proto::id::FOLDER, &folder) || Draw(3) == 0;
   if (is_new) {
+    const std::string parent_id = folder.id().empty() ? "" : KnownId(folder);
     folder.Clear();
     folder.set_id(NewId(proto::id::FOLDER));
+    folder.set_parent_id(parent_id);
   }
   folder.set_title(Text());
   FolderObject entry;
@@ -241,7 +250,8 @@ void RandomUser::EditDocument() {
       const Section& section = sections[Draw(static_cast<int>(sections.size()))];
       Section* const edited = edit.add_sections();
       edited->set_id(section.id());
-      edited->set_sequence(section.sequence());
+      // The editor may not have seen the newest version.
+      edited->set_sequence(std::max<int64_t>(0, section.sequence() - Draw(2)));
       edited->mutable_content()->mutable_text()->set_text(Text());
       if (Draw(4) == 0) edited->set_position(Text());
       if (Draw(8) == 0) edited->set_deleted(true);
@@ -256,6 +266,7 @@ void RandomUser::EditDocument() {
                                            section_ids, rollouts)) {
     return;
   }
+  host_->ApplyChanges(written);
   for (const Section& section : edit.sections()) {
     for (const int field : {Section::kContentFieldNumber, Section::kPositionFieldNumber,
                             Section::kDeletedFieldNumber}) {

@@ -9,31 +9,35 @@
 #include <vector>
 
 #include "id.pb.h"
+#include "syncer/app/delegate.h"
 #include "syncer/core/object.h"
 #include "testing/test_database.h"
 
 namespace syncer::testing {
 
-// Edits a replica at random, in the way of the user interface's handlers: reads what is stored,
-// changes a few fields, marks them and writes. Each text that it writes is new.
+// Edits a replica at random, in the way of the user interface's handlers: reads
+// what is stored, changes a few fields, marks them and writes. Each text that
+// it writes is new.
 class RandomUser {
  public:
-  // What it makes is named after it.
-  RandomUser(std::string name, TestDatabase* database) : name_(std::move(name)), db_(database) {}
+  // What it makes is named after it. The host hears what each edit changed.
+  RandomUser(std::string name, TestDatabase* database, Delegate* host)
+      : name_(std::move(name)), db_(database), host_(host) {}
 
   // The seed decides; the choice among objects also depends on what is there.
   void Edit(unsigned seed);
 
-  // The user interface starts anew. Until then it may not have heard which real ids replaced the
-  // temporary ones of what it made.
+  // The user interface starts anew. Until then it may not have heard which real
+  // ids replaced the temporary ones of what it made.
   void Restart() { made_.clear(); }
 
-  // What was last written to each field, by object and field number, since the last call. An object
-  // goes by the name that it has everywhere: see NameOf.
+  // What was last written to each field, by object and field number, since the
+  // last call. An object goes by the name that it has everywhere: see NameOf.
   using Edits = std::map<std::pair<std::string, int>, std::string>;
   Edits TakeEdits() { return std::exchange(edits_, {}); }
 
-  // The temporary id under which the object was made, also after it got its real id.
+  // The temporary id under which the object was made, also after it got its
+  // real id.
   static std::string NameOf(const Object& object);
   static std::string FieldText(const Object& object, int field);
 
@@ -70,6 +74,7 @@ class RandomUser {
 
   const std::string name_;
   TestDatabase* const db_;
+  Delegate* const host_;
   std::mt19937 random_;
   int step_ = 0;
   int ids_ = 0;

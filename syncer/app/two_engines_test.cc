@@ -1,7 +1,9 @@
-// Two machines of one account through bad days: their users edit, the network and the service fail,
-// processes are killed. Whenever it calms down, nothing may be lost, doubled or different.
+// Two machines of one account through bad days: their users edit, the network
+// and the service fail, processes are killed. Whenever it calms down, nothing
+// may be lost, doubled or different.
 //
-// SEED picks another run and ROUNDS a longer one: each round is one storm and one calm.
+// SEED picks another run and ROUNDS a longer one: each round is one storm and
+// one calm.
 
 #include <gtest/gtest.h>
 
@@ -83,13 +85,13 @@ class Weather {
   std::map<std::string, unsigned> counts_;
 };
 
-// A machine: the engine, who edits on it, and the connection on which the service pushes.
+// A machine: the engine, who edits on it, and the connection on which the
+// service pushes.
 class Device {
  public:
   Device(std::string name, unsigned seed, LoopbackService* service)
-      : seed_(seed), engine_(service), user_(std::move(name), &engine_.database) {
+      : seed_(seed), engine_(service), user_(std::move(name), &engine_.database, &engine_.host) {
     Restart();
-    WakeUp(true);
   }
   ~Device() { Disconnect(); }
 
@@ -104,7 +106,8 @@ class Device {
     while (steps-- > 0) Step();
   }
 
-  // The machine is on, and has a network and room on its disk: whatever waits goes on.
+  // The machine is on, and has a network and room on its disk: whatever waits
+  // goes on.
   void WakeUp(bool update_inbox) {
     if (write_to_die_at_ != kNever) Restart();
     asleep_steps_ = 0;
@@ -119,6 +122,11 @@ class Device {
   Objects Describe();
   Objects Lists();
 
+  // The host reads all anew, or tells what it doesn't know: it heard nothing of
+  // it since.
+  void ShowAll();
+  std::string Unheard();
+
  private:
   static constexpr int kNever = INT32_MAX;
 
@@ -132,7 +140,7 @@ class Device {
   const unsigned seed_;
   std::mt19937 random_;
   unsigned step_ = 0;
-  int asleep_steps_ = 0;
+  int asleep_steps_ = 1;
   std::atomic<int> write_to_die_at_{kNever};
   std::atomic<int> disk_full_until_{0};  // by number of writes
 
@@ -145,10 +153,13 @@ class Device {
   std::thread listener_;
   TestEngine engine_;
   RandomUser user_;
+  Objects shown_;
+  Objects shown_lists_;
 };
 
 void Device::Step() {
-  // Each step has its own generator: what an earlier one found there changes no later decision.
+  // Each step has its own generator: what an earlier one found there changes no
+  // later decision.
   std::seed_seq seed{seed_, ++step_};
   random_.seed(seed);
   std::this_thread::sleep_for(std::chrono::microseconds(Draw(3000)));  // people aren't that fast
@@ -192,7 +203,8 @@ void Device::Step() {
 void Device::Restart() {
   Disconnect();
   user_.Restart();
-  static Mutex one_at_a_time;  // as a database is wrapped for the test by a function that all share
+  static Mutex one_at_a_time;  // as a database is wrapped for the test by a
+                               // function that all share
   const Lock lock(&one_at_a_time);
   engine_.Restart();
   write_to_die_at_ = kNever;
@@ -200,6 +212,7 @@ void Device::Restart() {
   engine_.database.db->fail_write = [this](int write) {
     return write >= write_to_die_at_ || write < disk_full_until_;
   };
+  ShowAll();
   if (Draw(2) == 0) {
     engine_.application->set_progressive_inbox_account_id(engine_.database.user_id);
   }
@@ -271,6 +284,58 @@ Objects Device::Lists() {
   return lists;
 }
 
+void Device::ShowAll() {
+  engine_.host.Forget();
+  shown_ = Describe();
+  shown_lists_ = Lists();
+}
+
+std::string Device::Unheard() {
+  const RecordingHost::Heard heard = engine_.host.heard();
+  std::set<std::string> ids;
+  std::set<std::string> lists;
+  for (const Changes& changes : heard.changes) {
+    ChangesData data;
+    changes.Serialize(&data);
+    ids.insert(data.ids().begin(), data.ids().end());
+    for (const auto& temp_id : data.temp_ids()) ids.insert(temp_id.temp_id());
+    for (const auto& index : data.indexes()) {
+      if (!index.in_place()) lists.insert(index.index_id() + "/");
+    }
+    for (const auto& temp_id : data.index_temp_ids()) {
+      lists.insert({temp_id.temp_id() + "/", temp_id.real_id() + "/"});
+    }
+    for (const auto& cells : data.cell_sections()) {
+      for (const auto& row : cells.changed_rows()) ids.insert(row.row_id());
+    }
+  }
+  const Objects stored = Describe();
+  Objects all = stored;
+  all.insert(shown_.begin(), shown_.end());
+  std::string text;
+  for (const auto& [id, object] : all) {
+    const auto shown = shown_.find(id);
+    const auto now = stored.find(id);
+    if (shown != shown_.end() && now != stored.end() && shown->second == now->second) continue;
+    if (ids.count(ID::IsCellSectionId(id) ? ID::GetRowId(id) : id) == 0) text += object + "\n";
+  }
+  const Objects stored_lists = Lists();
+  Objects entries = stored_lists;
+  entries.insert(shown_lists_.begin(), shown_lists_.end());
+  for (const auto& [entry, unused] : entries) {
+    if (shown_lists_.count(entry) == stored_lists.count(entry)) continue;
+    if (std::none_of(lists.begin(), lists.end(),
+                     [&](const std::string& list) { return entry.starts_with(list); })) {
+      text += "list " + entry + "\n";
+    }
+  }
+  if (!heard.saving.empty() && heard.saving.back()) text += "that edits are uploaded\n";
+  if (!heard.unsaved.empty() && heard.unsaved.back().unsaved_changes_size() > 0) {
+    text += "that nothing is unsaved\n";
+  }
+  return text;
+}
+
 std::string Difference(const Objects& ours, const Objects& theirs) {
   std::string text = "\n";
   for (const auto& [id, object] : ours) {
@@ -327,7 +392,7 @@ class TwoEngines {
     }
     // Time flies, now and then back, and what hangs goes on after a while.
     while (living > 0) {
-      clock_.Advance(random_() % 200 == 0 ? -2'000'000 : random_() % 200'000);
+      clock_.Advance(random_() % 200 == 0 ? -3'600'000'000 : random_() % 200'000);
       if (random_() % 16 == 0) service_.server().Release();
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
@@ -341,7 +406,8 @@ class TwoEngines {
     for (const auto& device : devices_) device->WakeUp(update_inbox);
     WaitUntil([&] {
       if (InStep()) return true;
-      clock_.Advance(301'000'000);  // the checksums are left alone for five minutes after a match
+      clock_.Advance(301'000'000);  // the checksums are left alone for five
+                                    // minutes after a match
       for (const auto& device : devices_) device->WakeUp(false);
       return false;
     });
@@ -352,6 +418,9 @@ class TwoEngines {
     const Objects at_service = Describe(contents);
     for (const auto& device : devices_) {
       EXPECT_EQ(Difference(device->Describe(), at_service), "\n");
+      // It hears of a change after that is stored.
+      if (!WaitUntil([&] { return device->Unheard().empty(); })) ADD_FAILURE() << device->Unheard();
+      device->ShowAll();
       EXPECT_TRUE(device->database().VerifyChecksums(nullptr, ""));
       EXPECT_FALSE(device->database().IsDirty());
       const Objects lists = device->Lists();
@@ -413,8 +482,23 @@ class TwoEngines {
       text = RandomUser::FieldText(*found->second, field.second);
       EXPECT_EQ(expected.count(text), 1)
           << field.first << " has " << text << " but was last edited to " << *expected.begin()
-          << " or " << *expected.rbegin();
+          << " or " << *expected.rbegin() << Uploads(field.first);
     }
+  }
+
+  // What each upload said of the object.
+  std::string Uploads(const std::string& name) {
+    std::string text;
+    for (const auto& request : service_.server().Requests("/2/save-payloads")) {
+      proto::api::SavePayloadsRequest upload;
+      upload.ParsePartialFromString(request.body);
+      ForEach(upload.payloads(), [&](const Object& object) {
+        if (RandomUser::NameOf(object) != name) return;
+        text += "\n" + upload.client_sequence_id().substr(0, 4) + " " +
+                std::to_string(upload.client_sequence()) + " " + object.ShortDebugString();
+      });
+    }
+    return text;
   }
 
   SettableClock clock_;
