@@ -10,7 +10,7 @@
 #include <cctype>
 
 #include "platform/gzip.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer::testing {
 namespace {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "syncer/app/loop.h"
-#include "syncer/core/timestamp.h"
+#include "syncer/app/loops/loop.h"
+#include "syncer/core/base/timestamp.h"
 #include "testing/wait_until.h"
 
 namespace syncer {

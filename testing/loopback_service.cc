@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
-#include "syncer/core/id.h"
-#include "syncer/core/timestamp.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/timestamp.h"
 
 namespace syncer::testing {
 namespace {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "api.pb.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 #include "testing/http_server.h"
 
 namespace syncer::testing {

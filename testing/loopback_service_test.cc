@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "desktop/win/application/windows_api.h"
-#include "syncer/core/id.h"
+#include "syncer/core/base/id.h"
 
 namespace syncer::testing {
 namespace {

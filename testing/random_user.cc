@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "rollouts.pb.h"
-#include "syncer/core/id.h"
-#include "syncer/core/order.h"
-#include "syncer/core/timestamp.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/order.h"
+#include "syncer/core/base/timestamp.h"
 
 namespace syncer::testing {
 namespace {

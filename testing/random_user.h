@@ -10,7 +10,7 @@
 
 #include "id.pb.h"
 #include "syncer/app/delegate.h"
-#include "syncer/core/object.h"
+#include "syncer/core/base/object.h"
 #include "testing/test_database.h"
 
 namespace syncer::testing {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "syncer/app/delegate.h"
-#include "syncer/core/changes.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
+#include "syncer/core/store/changes.h"
 
 namespace syncer::testing {
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "syncer/core/network_delegate.h"
+#include "syncer/core/store/network_delegate.h"
 
 namespace syncer::testing {
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "syncer/core/id.h"
-#include "syncer/core/type.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/types/type.h"
 #include "testing/test_store.h"
 
 namespace syncer::testing {

@@ -2,7 +2,7 @@
 #define TESTING_SAMPLE_ACCOUNT_H_
 
 #include "syncer.pb.h"
-#include "syncer/core/object.h"
+#include "syncer/core/base/object.h"
 
 namespace syncer::testing {
 

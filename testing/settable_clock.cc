@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "syncer/core/timestamp.h"
+#include "syncer/core/base/timestamp.h"
 
 namespace {
 

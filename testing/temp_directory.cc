@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <system_error>
 
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer::testing {
 

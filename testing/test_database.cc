@@ -1,7 +1,7 @@
 #include "testing/test_database.h"
 
-#include "syncer/core/changes.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/store/changes.h"
 
 namespace syncer::testing {
 

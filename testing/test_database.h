@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "syncer/core/database.h"
-#include "syncer/core/storage.h"
+#include "syncer/core/store/storage.h"
 #include "testing/faulty_db.h"
 #include "testing/recording_network_delegate.h"
 #include "testing/temp_directory.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "desktop/win/application/device_version.h"
-#include "syncer/app/http_request.h"
+#include "syncer/app/service/http_request.h"
 
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);

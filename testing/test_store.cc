@@ -2,8 +2,8 @@
 
 #include <cstdio>
 
-#include "syncer/core/id.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer::testing {
 

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "id.pb.h"
-#include "syncer/core/checksum.h"
-#include "syncer/core/index_store.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/presence.h"
-#include "syncer/core/storage.h"
+#include "syncer/core/checksum/checksum.h"
+#include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/lists/presence.h"
+#include "syncer/core/store/index_store.h"
+#include "syncer/core/store/storage.h"
 #include "testing/faulty_db.h"
 #include "testing/recording_network_delegate.h"
 #include "testing/temp_directory.h"

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "syncer.pb.h"
-#include "syncer/core/network_delegate.h"
+#include "syncer/core/store/network_delegate.h"
 
 namespace proto::api {
 class SyncerResponse;

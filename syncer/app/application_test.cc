@@ -3,14 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "syncer/app/backlog_loop.h"
-#include "syncer/app/bulk_download_loop.h"
-#include "syncer/app/checksum_loop.h"
-#include "syncer/app/metrics_loop.h"
-#include "syncer/app/parcels_loops.h"
-#include "syncer/app/save_payloads_loop.h"
-#include "syncer/core/id.h"
-#include "syncer/core/storage.h"
+#include "syncer/app/loops/backlog_loop.h"
+#include "syncer/app/loops/bulk_download_loop.h"
+#include "syncer/app/loops/checksum_loop.h"
+#include "syncer/app/loops/metrics_loop.h"
+#include "syncer/app/loops/parcels_loops.h"
+#include "syncer/app/loops/save_payloads_loop.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/store/storage.h"
 #include "testing/from_text.h"
 #include "testing/loop_peer.h"
 #include "testing/settable_clock.h"

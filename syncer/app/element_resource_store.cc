@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "syncer.pb.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 namespace {

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "syncer/core/keys.h"
+#include "syncer/core/store/keys.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 

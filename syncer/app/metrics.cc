@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "syncer/core/log.h"
-#include "syncer/core/timestamp.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/timestamp.h"
 
 namespace syncer {
 namespace {

@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "api.pb.h"
-#include "syncer/core/mutex.h"
+#include "syncer/core/base/mutex.h"
 
 namespace syncer {
 

@@ -14,11 +14,11 @@
 #include <random>
 #include <thread>
 
-#include "syncer/core/id.h"
-#include "syncer/core/keys.h"
-#include "syncer/core/records.h"
-#include "syncer/core/storage.h"
-#include "syncer/core/type.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/store/keys.h"
+#include "syncer/core/store/records.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
 #include "testing/from_text.h"
 #include "testing/random_user.h"
 #include "testing/settable_clock.h"

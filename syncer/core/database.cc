@@ -10,13 +10,13 @@
 #include <system_error>
 #include <utility>
 
-#include "syncer/core/checksum.h"
-#include "syncer/core/index_store.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/log.h"
-#include "syncer/core/preferences.h"
-#include "syncer/core/presence.h"
-#include "syncer/core/storage.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/checksum/checksum.h"
+#include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/lists/presence.h"
+#include "syncer/core/store/index_store.h"
+#include "syncer/core/store/preferences.h"
+#include "syncer/core/store/storage.h"
 
 namespace syncer {
 namespace {

@@ -14,9 +14,9 @@
 
 #include "id.pb.h"
 #include "syncer.pb.h"
-#include "syncer/core/changes.h"
-#include "syncer/core/mutex.h"
-#include "syncer/core/object.h"
+#include "syncer/core/base/mutex.h"
+#include "syncer/core/base/object.h"
+#include "syncer/core/store/changes.h"
 
 namespace leveldb {
 class DB;

@@ -1,14 +1,14 @@
 #include <memory>
 
 #include "api.pb.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/index_store.h"
-#include "syncer/core/keys.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/log.h"
-#include "syncer/core/storage.h"
-#include "syncer/core/type.h"
+#include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/store/index_store.h"
+#include "syncer/core/store/keys.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer {
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "rollouts.pb.h"
-#include "syncer/core/local_indexes.h"
+#include "syncer/core/lists/local_indexes.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 

@@ -7,15 +7,15 @@
 #include <set>
 #include <string>
 
-#include "syncer/core/checksum.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/timestamp.h"
+#include "syncer/core/checksum/checksum.h"
 #include "syncer/core/database.h"
-#include "syncer/core/index_store.h"
-#include "syncer/core/local_indexes.h"
-#include "syncer/core/log.h"
-#include "syncer/core/preferences.h"
-#include "syncer/core/storage.h"
-#include "syncer/core/timestamp.h"
-#include "syncer/core/type.h"
+#include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/store/index_store.h"
+#include "syncer/core/store/preferences.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {

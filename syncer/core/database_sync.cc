@@ -5,15 +5,15 @@
 #include <string>
 
 #include "api.pb.h"
-#include "syncer/core/checksum.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/timestamp.h"
+#include "syncer/core/checksum/checksum.h"
 #include "syncer/core/database.h"
-#include "syncer/core/id.h"
-#include "syncer/core/preferences.h"
-#include "syncer/core/presence.h"
-#include "syncer/core/records.h"
-#include "syncer/core/storage.h"
-#include "syncer/core/timestamp.h"
-#include "syncer/core/type.h"
+#include "syncer/core/lists/presence.h"
+#include "syncer/core/store/preferences.h"
+#include "syncer/core/store/records.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer {
 namespace {

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "api.pb.h"
-#include "syncer/core/keys.h"
-#include "syncer/core/preferences.h"
+#include "syncer/core/store/keys.h"
+#include "syncer/core/store/preferences.h"
 #include "testing/from_text.h"
 #include "testing/settable_clock.h"
 #include "testing/test_database.h"

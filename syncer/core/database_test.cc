@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "syncer/core/autocomplete.h"
+#include "syncer/core/search/autocomplete.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "syncer/core/base/log.h"
 #include "syncer/core/database.h"
-#include "syncer/core/log.h"
 
 namespace syncer {
 

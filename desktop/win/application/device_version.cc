@@ -5,7 +5,7 @@
 
 #include "api.pb.h"
 #include "platform/base64.h"
-#include "syncer/core/log.h"
+#include "syncer/core/base/log.h"
 
 std::atomic<DeviceVersion*> DeviceVersion::sInstance{nullptr};
 

@@ -11,9 +11,9 @@
 #include "desktop/win/application/device_version.h"
 #include "platform/gzip.h"
 #include "syncer/app/delegate.h"
-#include "syncer/app/http_request.h"
-#include "syncer/app/url.h"
-#include "syncer/core/log.h"
+#include "syncer/app/service/http_request.h"
+#include "syncer/app/service/url.h"
+#include "syncer/core/base/log.h"
 
 namespace syncer {
 namespace {

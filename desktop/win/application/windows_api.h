@@ -5,8 +5,8 @@
 #include <set>
 #include <string>
 
-#include "syncer/app/api.h"
-#include "syncer/core/mutex.h"
+#include "syncer/app/service/api.h"
+#include "syncer/core/base/mutex.h"
 
 class HttpRequest;
 

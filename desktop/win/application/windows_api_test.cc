@@ -9,8 +9,8 @@
 
 #include "desktop/win/application/device_version.h"
 #include "syncer/app/delegate.h"
-#include "syncer/app/http_request.h"
-#include "syncer/core/log.h"
+#include "syncer/app/service/http_request.h"
+#include "syncer/core/base/log.h"
 #include "testing/loopback_service.h"
 #include "testing/temp_directory.h"
 

@@ -1,0 +1,154 @@
+#include <google/protobuf/message.h>
+#include <leveldb/write_batch.h>
+
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/checksum/checksum.h"
+#include "syncer/core/store/changes.h"
+#include "syncer/core/store/keys.h"
+#include "syncer/core/store/records.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+
+bool Storage::UpdateFromNetwork(const Payload& payload, Changes* changes) {
+  std::set<proto::id::Type> written_types;
+  const bool objects_applied = ApplyNetworkObjects(payload, &written_types, changes);
+  // Once, whatever the number of objects: some lists are built from all objects of their type.
+  if (!written_types.empty()) {
+    const Lock lock(&mutex_);
+    ReloadIndexesForTypes(written_types, changes);
+  }
+  return objects_applied && ApplyNetworkCells(payload, changes) &&
+         ApplyNetworkParcels(payload, changes);
+}
+
+bool Storage::ApplyNetworkObjects(const Payload& payload, std::set<proto::id::Type>* written_types,
+                                  Changes* changes) {
+  std::map<std::string, std::vector<std::pair<std::string, const Object*>>> roots;
+  ForEachObject(payload, [&](const std::string& id, const Type& type, const Object& object) {
+    if (FitsId(id, object)) {
+      roots[type.root_id(object)].emplace_back(id, &object);
+    } else {
+      LOG(ERROR) << "SYNCER Received " << object.GetDescriptor()->name() << " with the ID '" << id
+                 << "'";
+    }
+    return true;
+  });
+  for (const auto& [root_id, objects] : roots) {
+    // Other writers may come in between two roots.
+    const Lock lock(&mutex_);
+    const WriteState state(this);
+    for (const auto& [id, object] : objects) {
+      if (!ApplyNetworkObject(id, *Type::Get(id), *object, written_types, changes)) return false;
+    }
+  }
+  return true;
+}
+
+// In a batch of its own: the checksums are folded into what is committed.
+bool Storage::ApplyNetworkObject(const std::string& id, const Type& type, const Object& object,
+                                 std::set<proto::id::Type>* written_types, Changes* changes) {
+  const auto has_unsent_edits = [&](const Object& stored) {
+    return type.dirty(stored) || type.pending(stored);
+  };
+  leveldb::WriteBatch batch;
+  const std::unique_ptr<Object> stored(object.New());
+  bool is_stored = false;
+  if (!TryRead(id, stored.get(), &is_stored)) return false;
+  if (is_stored) {
+    if (IsAtLeastAsNew(type, *stored, object) || has_unsent_edits(*stored)) {
+      if (type.type() == proto::id::THREAD &&
+          static_cast<const Thread&>(object).force_root_id_has_checksummed()) {
+        checksum_->MarkRootIdChecksummed(id);
+      }
+      return true;
+    }
+    OverwriteExisting(type, object, *stored, &batch, changes);
+  } else if (const std::string temp_id = type.temp_id(object);
+             ID::IsTempId(temp_id) && FitsId(temp_id, object)) {
+    // Made here: the answer to its upload will bring it under its real id, with what was edited
+    // since.
+    if (!TryRead(temp_id, stored.get(), &is_stored)) return false;
+    if (is_stored && has_unsent_edits(*stored)) return true;
+  }
+  WriteObject(type, object, &batch, changes);
+  DeleteDereferencedParcels(&batch);
+  written_types->insert(ID::Type(id));
+  return Commit(&batch, changes);
+}
+
+bool Storage::ApplyNetworkCells(const Payload& payload, Changes* changes) {
+  std::map<std::string, bool> is_stored;  // by id, the rows and columns that cells name
+  for (const Payload::DocumentCellSections& cells : payload.document_cell_sections()) {
+    std::map<std::string, std::vector<const Section*>> rows;
+    for (const Section& cell : cells.cell_sections()) {
+      const auto& parents = cell.parents().ids();
+      if (parents.size() < 2) continue;
+      for (int i = 0; i < 2; ++i) {
+        const auto [parent, is_new] = is_stored.try_emplace(parents[i], false);
+        Section section;
+        if (is_new && !TryRead(parents[i], &section, &parent->second)) return false;
+      }
+      // The others come again once their row and column are there.
+      if (is_stored[parents[0]] && is_stored[parents[1]]) rows[parents[0]].push_back(&cell);
+    }
+    const Lock lock(&mutex_);
+    for (const auto& [row_id, row_cells] : rows) {
+      if (!ApplyNetworkCellRow(cells.thread_id(), cells.document_id(), cells.spreadsheet_id(),
+                               row_id, row_cells, changes)) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::string& document_id,
+                                  const std::string& spreadsheet_id, const std::string& row_id,
+                                  const std::vector<const Section*>& cells, Changes* changes) {
+  leveldb::WriteBatch batch;
+  bool changed = false;
+  const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
+  const auto replace = [&](const Section& incoming, Section* stored) {
+    *stored = incoming;
+    changed = true;
+  };
+  const bool is_read = ApplyCellSectionsToRow(
+      thread_id, document_id, spreadsheet_id, row_id, cells, {}, false,
+      [&](const Section& incoming, Section* stored) {
+        if (IsAtLeastAsNew(*type, *stored, incoming)) return;
+        if (type->dirty(*stored) || type->pending(*stored)) return;
+        replace(incoming, stored);
+      },
+      replace,
+      [&](CellChunk* chunk) {
+        if (changed) WriteCellChunk(thread_id, row_id, *chunk, &batch, changes);
+      });
+  return is_read && (!changed || Commit(&batch, changes));
+}
+
+bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
+  if (payload.parcels().empty()) return true;
+  const Lock lock(&mutex_);
+  const WriteState state(this);
+  leveldb::WriteBatch batch;
+  for (const Parcel& parcel : payload.parcels()) {
+    RemoveParcelDownloads(&batch, parcel.type(), parcel.key(), parcel.version());
+    if (parcel.data().empty()) continue;
+    if (parcel.type() == Parcel::ELEMENT_RESOURCE_MANIFEST) {
+      if (AddPendingParcel(parcel, &batch)) changes->AddPendingParcel(parcel.type());
+      write_state_->wake_pending_parcels_loop_ = true;
+      continue;
+    }
+    Parcel stored = parcel;
+    stored.clear_type();
+    stored.clear_key();
+    PutRecord(&batch, ParcelKey(parcel.type(), parcel.key()), stored);
+    changes->AddParcel(parcel);
+  }
+  return Commit(&batch, changes);
+}
+
+}  // namespace syncer

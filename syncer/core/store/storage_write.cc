@@ -1,0 +1,208 @@
+#include <google/protobuf/message.h>
+#include <leveldb/write_batch.h>
+
+#include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
+#include "syncer/core/base/timestamp.h"
+#include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/lists/presence.h"
+#include "syncer/core/store/cell_chunk.h"
+#include "syncer/core/store/changes.h"
+#include "syncer/core/store/field_marks.h"
+#include "syncer/core/store/index_store.h"
+#include "syncer/core/store/keys.h"
+#include "syncer/core/store/network_delegate.h"
+#include "syncer/core/store/records.h"
+#include "syncer/core/store/storage.h"
+#include "syncer/core/types/type.h"
+
+namespace syncer {
+namespace {
+
+// Whether all unsent edits of the section are what typing changes.
+bool IsTypingOnly(const Section& section) {
+  return std::all_of(section.dirty().begin(), section.dirty().end(), [](int field) {
+    switch (field) {
+      case Section::kTypeFieldNumber:
+      case Section::kContentFieldNumber:
+      case Section::kStatusFieldNumber:
+      case Section::kMergedStateFieldNumber:
+      case Section::kModifiedFieldNumber:
+      case Section::kLocalSequenceFieldNumber:
+        return true;
+      default:
+        return false;
+    }
+  });
+}
+
+// How long an upload of typing waits after the last one's answer: less where others look on.
+constexpr double kTypingDelaySeconds = 10;
+constexpr double kSharedTypingDelaySeconds = 3;
+
+// For an edit that was begun before the object got its real id: the stored object with this edit.
+// Under its old id it would be a second one, and of edits of both the older could win. Null for any
+// other edit.
+std::unique_ptr<Object> FollowToRealId(const Storage& storage, const Object& object,
+                                       const std::string& id) {
+  std::string real_id;
+  if (!ID::IsTempId(id) ||
+      !storage.db()->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id).ok()) {
+    return nullptr;
+  }
+  std::unique_ptr<Object> current(object.New());
+  if (!storage.Read(real_id, current.get(), false)) return nullptr;
+  const std::unique_ptr<Object> edited(object.New());
+  edited->CopyFrom(object);
+  edited->GetReflection()->SetString(
+      edited.get(), edited->GetDescriptor()->FindFieldByNumber(Thread::kIdFieldNumber), real_id);
+  MarkPendingFieldsDirty(current.get());
+  KeepDirtyFields(*edited, current.get());
+  return current;
+}
+
+}  // namespace
+
+bool Storage::Write(const Object& object, Changes* changes) {
+  return Write(std::vector<const Object*>{&object}, changes);
+}
+
+bool Storage::Write(const std::vector<const Object*>& objects, Changes* changes) {
+  leveldb::WriteBatch batch;
+  const Lock lock(&mutex_);
+  return WriteObjects(objects, {}, &batch, changes);
+}
+
+bool Storage::WriteObjects(const std::vector<const Object*>& objects,
+                           const std::vector<const CellChunk*>& chunks, leveldb::WriteBatch* batch,
+                           Changes* changes) {
+  const WriteState state(this);
+  bool wrote_dirty = false;
+  bool typing_only = true;
+  std::set<std::string> root_ids;
+  std::set<proto::id::Type> written_types;
+
+  for (const Object* object : objects) {
+    const std::unique_ptr<Type> type = Type::Get(*object);
+    // By field number: whether the object is of the type's class isn't known yet.
+    std::string id = type->Type::id(*object);
+    const bool is_cell =
+        ID::IsCellSectionId(id) && object->GetDescriptor() == Section::descriptor();
+    // Writing a cell is refused below, each step with its own message.
+    if (!is_cell && !FitsId(id, *object)) {
+      LOG(ERROR) << "Did not write " << object->GetDescriptor()->name() << " with the ID '" << id
+                 << "'";
+      continue;
+    }
+    const std::unique_ptr<Object> replacement = FollowToRealId(*this, *object, id);
+    if (replacement != nullptr) {
+      changes->AddTempId(id, type->id(*replacement));
+      object = replacement.get();
+      id = type->id(*object);
+    }
+    written_types.insert(ID::Type(id));
+    const std::unique_ptr<Object> existing(object->New());
+    if (Read(id, existing.get(), false)) {
+      OverwriteExisting(*type, *object, *existing, batch, changes);
+    }
+    WriteObject(*type, *object, batch, changes);
+
+    if (!type->dirty(*object)) continue;
+    wrote_dirty = true;
+    if (type->type() == proto::id::SECTION) {
+      const Section& section = static_cast<const Section&>(*object);
+      typing_only = typing_only && IsTypingOnly(section);
+      root_ids.insert(section.root_id());
+    } else {
+      typing_only = false;
+    }
+  }
+
+  for (const CellChunk* chunk : chunks) {
+    WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, batch, changes);
+    if (!CellChunkIsDirty(*chunk)) continue;
+    wrote_dirty = true;
+    root_ids.insert(chunk->thread_id());
+    typing_only = typing_only && !AnyCellSection(*chunk, [](const Section& section) {
+                    return !IsTypingOnly(section);
+                  });
+  }
+
+  DeleteDereferencedParcels(batch);
+  if (!Commit(batch, changes)) return false;
+  ReloadIndexesForTypes(written_types, changes);
+
+  if (wrote_dirty && delegate_ != nullptr) {
+    double delay = 0;
+    if (typing_only) {
+      // The clock may have gone back.
+      const double elapsed =
+          std::max<int64_t>(0, timestamp() - last_save_response_usec_) / 1000000.0;
+      const bool shared = std::any_of(root_ids.begin(), root_ids.end(), [&](const auto& root_id) {
+        return presence_->HasOtherActiveSessions(root_id);
+      });
+      delay = (shared ? kSharedTypingDelaySeconds : kTypingDelaySeconds) - elapsed;
+    }
+    delegate_->ScheduleSavePayloads(std::max(0.0, delay));
+  }
+  return true;
+}
+
+void Storage::WriteObject(const Type& type, const Object& object, leveldb::WriteBatch* batch,
+                          Changes* changes) {
+  const std::string id = type.id(object);
+  if (ID::IsCellSectionId(id)) {
+    LOG(WARN) << "Did not save write to cell: " << id;
+    return;
+  }
+  PutRecord(batch, ObjectKey(id), object);
+  IndexStore index_store(db_);
+  type.UpdateIndexes(batch, &index_store, local_indexes_->user_id(), object, false, changes);
+  type.UpdateParcels(batch, this, object, false, changes);
+  if (type.dirty(object) || type.pending(object)) {
+    batch->Put(DirtyKey(id), "");
+  } else {
+    batch->Delete(DirtyKey(id));
+    // The service's checksums know neither unsent edits nor objects that it never saw.
+    if (!ID::IsTempId(id)) type.UpdateChecksums(batch, object, checksum_);
+  }
+  type.UpdateLocalIndexes(object, this, local_indexes_, changes);
+  changes->AddObject(type, object, false);
+}
+
+void Storage::OverwriteExisting(const Type& type, const Object& object, const Object& existing,
+                                leveldb::WriteBatch* batch, Changes* changes) {
+  const std::string new_id = type.id(object);
+  const std::string old_id = type.id(existing);
+  if (ID::IsCellSectionId(new_id)) {
+    LOG(WARN) << "Did not overwrite cell: " << old_id;
+    return;
+  }
+  IndexStore index_store(db_);
+  type.UpdateIndexes(batch, &index_store, local_indexes_->user_id(), existing, true, changes);
+  type.UpdateParcels(batch, this, existing, true, changes);
+  if (new_id == old_id) return;
+  batch->Delete(ObjectKey(old_id));
+  batch->Delete(DirtyKey(old_id));
+  if (ID::IsTempId(old_id)) batch->Put(TempIdKey(old_id), new_id);
+}
+
+void Storage::UpdateDirtyObject(const leveldb::Slice& id, const Object& object,
+                                leveldb::WriteBatch* batch) {
+  if (ID::IsCellSectionId(id)) {
+    LOG(WARN) << "Did not save write to cell: " << id.ToString();
+    return;
+  }
+  PutRecord(batch, ObjectKey(id), object);
+}
+
+void Storage::ReloadIndexesForTypes(const std::set<proto::id::Type>& types, Changes* changes) {
+  for (const proto::id::Type type : types) {
+    Type::Get(type)->ReloadIndexes(this, local_indexes_, changes);
+  }
+  std::set<std::string> replaced_ids;
+  for (const auto& [temp_id, real_id] : changes->temp_ids()) replaced_ids.insert(temp_id);
+  local_indexes_->autocomplete()->RemoveIds(replaced_ids);
+}
+
+}  // namespace syncer
