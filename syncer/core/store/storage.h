@@ -93,6 +93,10 @@ class Storage {
   leveldb::Status ReadStatus(const leveldb::Slice& id, Object* out,
                              bool follow_temp_id = false) const;
 
+  // Puts the id that replaced a temporary one in its place, and leaves any other. A failure is
+  // logged; it doesn't mean "not replaced", so an edit that depends on the id must fail with it.
+  leveldb::Status ResolveId(std::string* id) const;
+
   // The object lives only during the call. The status tells whether all objects were seen.
   leveldb::Status ReadType(
       proto::id::Type type,

@@ -12,12 +12,6 @@
 namespace syncer {
 namespace {
 
-// Gets the id that replaced a temporary one; leaves real_id empty for any other.
-leveldb::Status ReadRealId(leveldb::DB* db, const leveldb::Slice& id, std::string* real_id) {
-  if (!ID::IsTempId(id)) return leveldb::Status::OK();
-  return db->Get(leveldb::ReadOptions(), TempIdKey(id), real_id);
-}
-
 const std::string& Find(const std::map<std::string, std::string>& ids, const std::string& id) {
   static const std::string none;
   const auto found = ids.find(id);
@@ -32,19 +26,14 @@ leveldb::Status Storage::FindCellChunk(CellChunk* out, bool follow_temp_ids,
   leveldb::Status status = ReadRecord(db_, ChunkKey(thread_id, row_id), out);
   if (!status.IsNotFound() || !follow_temp_ids) return status;
 
-  std::string real_thread_id;
-  status = ReadRealId(db_, thread_id, &real_thread_id);
-  if (!status.ok()) return status;
-  std::string real_row_id;
-  status = ReadRealId(db_, row_id, &real_row_id);
-  if (!status.ok() && !status.IsNotFound()) return status;
-
-  status = leveldb::Status::NotFound(row_id);
-  if (!real_row_id.empty()) {
-    const leveldb::Slice thread = real_thread_id.empty() ? thread_id : real_thread_id;
-    status = ReadRecord(db_, ChunkKey(thread, real_row_id), out);
+  std::string real_thread_id = thread_id.ToString();
+  std::string real_row_id = row_id.ToString();
+  for (std::string* const id : {&real_thread_id, &real_row_id}) {
+    const leveldb::Status resolved = ResolveId(id);
+    if (!resolved.ok()) return resolved;
   }
-  if (status.IsNotFound() && !real_thread_id.empty()) {
+  if (real_row_id != row_id) status = ReadRecord(db_, ChunkKey(real_thread_id, real_row_id), out);
+  if (status.IsNotFound() && real_thread_id != thread_id) {
     status = ReadRecord(db_, ChunkKey(real_thread_id, row_id), out);
   }
   return status;

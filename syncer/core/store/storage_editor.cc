@@ -1,6 +1,5 @@
 // Merges the document editor's edits into the store.
 
-#include <leveldb/db.h>
 #include <leveldb/write_batch.h>
 
 #include <algorithm>
@@ -19,7 +18,6 @@
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/store/cell_chunk.h"
 #include "syncer/core/store/changes.h"
-#include "syncer/core/store/keys.h"
 #include "syncer/core/store/storage.h"
 
 namespace syncer {
@@ -220,11 +218,9 @@ bool Storage::UpdateEditorCellRow(const std::string& thread_id, const std::strin
   std::map<std::string, std::string> replaced_ids;
   for (const Section* cell : cells) {
     const std::string col_id = CellColId(*cell);
-    std::string real_id;
-    if (ID::IsTempId(col_id) &&
-        db_->Get(leveldb::ReadOptions(), TempIdKey(col_id), &real_id).ok()) {
-      replaced_ids[real_id] = col_id;
-    }
+    std::string real_id = col_id;
+    if (!ResolveId(&real_id).ok()) return false;
+    if (real_id != col_id) replaced_ids[real_id] = col_id;
   }
   bool changed = false;
   const auto merge = [&](bool exists) {
@@ -248,17 +244,7 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
   const Lock lock(&mutex_);
   // The editor may not have heard yet that a new document got its real ids. What is stored under
   // the old ones is in no list, and a row there would stay unsent for ever.
-  for (std::string* const id : {&thread_id, &document_id}) {
-    const std::string temp_id = *id;
-    if (!ID::IsTempId(temp_id)) continue;
-    const leveldb::Status status = db_->Get(leveldb::ReadOptions(), TempIdKey(temp_id), id);
-    if (status.IsNotFound()) {
-      *id = temp_id;
-    } else if (!status.ok()) {
-      LOG(ERROR) << "Cannot read what replaced " << temp_id << ": " << status.ToString();
-      return false;
-    }
-  }
+  if (!ResolveId(&thread_id).ok() || !ResolveId(&document_id).ok()) return false;
   std::vector<Section> edits;
   std::map<std::string, std::vector<const Section*>> cells_by_row;
   for (const Section& section : edit.sections()) {

@@ -36,9 +36,23 @@ leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out,
   }
   const leveldb::Status status = ReadRecord(db_, ObjectKey(id), out);
   if (!status.IsNotFound() || !follow_temp_id || !ID::IsTempId(id)) return status;
+  std::string real_id = id.ToString();
+  const leveldb::Status resolved = ResolveId(&real_id);
+  if (!resolved.ok()) return resolved;
+  return real_id != id ? ReadStatus(real_id, out) : status;
+}
+
+leveldb::Status Storage::ResolveId(std::string* id) const {
+  if (!ID::IsTempId(*id)) return leveldb::Status::OK();
   std::string real_id;
-  const leveldb::Status replaced = db_->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id);
-  return replaced.ok() ? ReadStatus(real_id, out) : replaced;
+  const leveldb::Status status = db_->Get(leveldb::ReadOptions(), TempIdKey(*id), &real_id);
+  if (status.ok()) {
+    *id = std::move(real_id);
+  } else if (!status.IsNotFound()) {
+    LOG(ERROR) << "SYNCER Cannot read what replaced " << *id << ": " << status.ToString();
+    return status;
+  }
+  return leveldb::Status::OK();
 }
 
 bool Storage::TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const {

@@ -40,25 +40,25 @@ bool IsTypingOnly(const Section& section) {
 constexpr double kTypingDelaySeconds = 10;
 constexpr double kSharedTypingDelaySeconds = 3;
 
-// For an edit that was begun before the object got its real id: the stored object with this edit.
-// Under its old id it would be a second one, and of edits of both the older could win. Null for any
-// other edit.
-std::unique_ptr<Object> FollowToRealId(const Storage& storage, const Object& object,
-                                       const std::string& id) {
-  std::string real_id;
-  if (!ID::IsTempId(id) ||
-      !storage.db()->Get(leveldb::ReadOptions(), TempIdKey(id), &real_id).ok()) {
-    return nullptr;
-  }
+// For an edit that was begun before the object got its real id, gives the stored object with this
+// edit: under its old id it would be a second one, and of edits of both the older could win. Gives
+// nothing for any other edit. False when the store can't tell.
+bool FollowToRealId(const Storage& storage, const Object& object, const std::string& id,
+                    std::unique_ptr<Object>* replacement) {
+  std::string real_id = id;
+  if (!storage.ResolveId(&real_id).ok()) return false;
+  if (real_id == id) return true;
   std::unique_ptr<Object> current(object.New());
-  if (!storage.Read(real_id, current.get(), false)) return nullptr;
+  const leveldb::Status status = storage.ReadStatus(real_id, current.get());
+  if (!status.ok()) return status.IsNotFound();
   const std::unique_ptr<Object> edited(object.New());
   edited->CopyFrom(object);
   edited->GetReflection()->SetString(
       edited.get(), edited->GetDescriptor()->FindFieldByNumber(Thread::kIdFieldNumber), real_id);
   MarkPendingFieldsDirty(current.get());
   KeepDirtyFields(*edited, current.get());
-  return current;
+  *replacement = std::move(current);
+  return true;
 }
 
 }  // namespace
@@ -94,7 +94,8 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
                  << "'";
       continue;
     }
-    const std::unique_ptr<Object> replacement = FollowToRealId(*this, *object, id);
+    std::unique_ptr<Object> replacement;
+    if (!FollowToRealId(*this, *object, id, &replacement)) return false;
     if (replacement != nullptr) {
       changes->AddTempId(id, type->id(*replacement));
       object = replacement.get();
