@@ -26,7 +26,7 @@ std::unique_ptr<Database> StartDatabase(const std::string& directory) {
 void Fill(const std::string& directory, int objects) {
   proto::api::SyncerResponse inbox;
   *inbox.mutable_payloads() = SampleAccount(objects, Origin::kService);
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   CHECK(StartDatabase(directory)->ApplySyncerResponse(inbox, &changes, Source::PARTIAL));
   StartDatabase(directory);  // moves what is still in the log to the tables
 }

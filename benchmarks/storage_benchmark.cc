@@ -68,7 +68,7 @@ class ComparedDatabase {
 
   Times Apply(const proto::api::SyncerResponse& response) {
     return Measure([&] {
-      Changes changes(Source::PARTIAL);
+      Changes changes(Changes::kServiceAnswer);
       CHECK(database_.ApplySyncerResponse(response, &changes, Source::PARTIAL));
     });
   }
@@ -130,7 +130,7 @@ void TypingEdit(benchmark::State& state) {
         std::string(200 + edits.size() % kEditsInOnePlace, 'b'));
     edits.push_back(database.Measure(
         [&] {
-          Changes changes(Source::PARTIAL);
+          Changes changes(Changes::kServiceAnswer);
           CHECK(database->storage()->UpdateFromEditor(section.thread_id(), section.document_id(),
                                                       edit, &changes, {}, rollouts));
         },
@@ -189,7 +189,7 @@ void UploadObjects(benchmark::State& state, const Payload& edited, LoopbackServi
     objects.push_back(&object);
     return true;
   });
-  Changes written(Source::PARTIAL);
+  Changes written(Changes::kServiceAnswer);
   CHECK((*database)->Write(objects, &written));
 
   proto::api::SavePayloadsRequest request;
@@ -243,7 +243,7 @@ void WriteSignal(benchmark::State& state) {
     database.Apply(Response(signals[0]));
     const auto write_each = [&] {
       for (const Signal& signal : signals[1].signals()) {
-        Changes changes(Source::PARTIAL);
+        Changes changes(Changes::kServiceAnswer);
         CHECK(database->Write(signal, &changes));
       }
     };

@@ -58,7 +58,7 @@ void FirstSync(benchmark::State& state) {
   WindowsAPI api(&host, server.url(), "TOKEN", "", "agent");
   for (auto _ : state) {
     TestDatabase alone;
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     double start = WallSeconds();
     CHECK(alone->ApplySyncerResponse(inbox, &changes, Source::PARTIAL));
     const double apply_seconds = WallSeconds() - start;
@@ -117,7 +117,7 @@ void ChecksumPass(benchmark::State& state) {
   }
   inbox.set_compound_recipe3_checksum(checksum);
   TestDatabase replica;
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   CHECK(replica->ApplySyncerResponse(inbox, &changes, Source::PARTIAL));
 
   proto::api::SyncerResponse match;

@@ -106,7 +106,7 @@ bool Run() {
   Thread created = MakeThread(ID::NewTempId(proto::id::THREAD), "Written on this machine");
   created.add_dirty(Thread::kInboxPositionFieldNumber);
   created.add_dirty(Thread::kInboxRecordFieldNumber);
-  Changes changes(Source::CHECKSUM);
+  Changes changes(Changes::kLocalStep);
   if (!database.Write(created, &changes)) return false;
   PrintInbox(database);
   if (!WaitUntil([&] { return service.Contents().threads_size() == 3 && !database.IsDirty(); })) {

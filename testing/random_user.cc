@@ -83,7 +83,7 @@ void RandomUser::Write(const std::vector<Change>& changes) {
     }
     objects.push_back(change.object);
   }
-  Changes written(Source::CHECKSUM);
+  Changes written(Changes::kLocalStep);
   if (!(*db_)->Write(objects, &written)) return;  // the disk failed, and the user is told
   host_->ApplyChanges(written);
   for (const Change& change : changes) {
@@ -261,7 +261,7 @@ void RandomUser::EditDocument() {
 
   proto::rollouts::RolloutState rollouts;
   rollouts.set_syncer_position_path_update(true);
-  Changes written(Source::CHECKSUM);
+  Changes written(Changes::kLocalStep);
   if (!(*db_)->storage()->UpdateFromEditor(KnownId(thread), KnownId(document), edit, &written,
                                            section_ids, rollouts)) {
     return;

@@ -25,7 +25,7 @@ bool TestDatabase::Start() {
   database->EnableThumbnailParcels();
   Payload primed;
   if (!database->InitializeObjects(&primed)) return false;
-  Changes changes(Source::CHECKSUM);
+  Changes changes(Changes::kLocalStep);
   return database->InitializeIndexes(primed, &changes);
 }
 
@@ -52,7 +52,7 @@ std::vector<std::string> TestDatabase::Ids(const std::string& list_id) const {
 }
 
 void TestDatabase::Store(const Object& object) {
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   CHECK(database->Write(object, &changes));
 }
 

@@ -129,7 +129,7 @@ bool Application::UpdateInbox(bool user_initiated) {
 
 bool Application::UpdateFromNetwork(const proto::api::SyncerResponse& response,
                                     Source_Type source) {
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   changes.set_cache_policy(Changes::CachePolicy::kAllButSections);
   return UpdateFromNetwork(response, source, "", &changes);
 }

@@ -161,7 +161,7 @@ TEST_F(ApplicationTest, ALoadedObjectCompletesItsRoot) {
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.root_id);
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(engine_.application->UpdateFromNetwork(
         FromText<SyncerResponse>("payloads { " + test.payloads + " }"), Source::PARTIAL,
         test.object_id, &changes));

@@ -424,7 +424,7 @@ class TwoEngines {
       EXPECT_TRUE(device->database().VerifyChecksums(nullptr, ""));
       EXPECT_FALSE(device->database().IsDirty());
       const Objects lists = device->Lists();
-      Changes changes(Source::CHECKSUM);
+      Changes changes(Changes::kLocalStep);
       EXPECT_TRUE(device->database().RebuildIndexes(&changes));
       EXPECT_EQ(Difference(lists, device->Lists()), "\n");
     }

@@ -17,7 +17,7 @@ TEST(DatabaseReadTest, ACellIsFoundThroughItsRow) {
   const std::string row = TestId(proto::id::SECTION, 1);
   database.Store(FromText<Section>("id: '" + row + "' thread_id: '" + thread + "'"));
   EXPECT_FALSE(database->IsDirty());
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const auto edit = FromText<DocumentData>("sections { id: 's:" + row +
                                            ";COLUMN' content { text { text: 'seven' } } }");
   ASSERT_TRUE(database->storage()->UpdateFromEditor(thread, "document", edit, &changes, {}, {}));

@@ -90,7 +90,7 @@ void Database::EnableThumbnailParcels() {
   if (!preferences_->Get(kMarker).empty()) return;
   preferences_->Set(kMarker, std::to_string(timestamp()));
   LOG(INFO) << "Downloading parcels for the first time";
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   storage_->RequestDocumentParcels(&changes);
 }
 
@@ -186,7 +186,7 @@ bool Database::RebuildIndexesForType(proto::id::Type type) {
   const std::string& name = proto::id::Type_Name(type);
   LOG(INFO) << "Upgrading indexes for " << name;
   leveldb::WriteBatch batch;
-  Changes changes(Source::CHECKSUM);
+  Changes changes(Changes::kLocalStep);
   index_store_->DeletePrefix(&batch, Type::Get(type)->NewMessage()->GetDescriptor()->name() + "/");
   bool complete = PutIndexEntries(type, &batch, &changes);
   // The list of joined workgroups goes by the workgroups' name, but their members' records make it.

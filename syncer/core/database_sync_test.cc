@@ -64,7 +64,7 @@ TEST(DatabasePositionsTest, NoPositionRunsAheadOfItsObjects) {
     SCOPED_TRACE(failing);
     TestDatabase database;
     const auto apply = [&](const SyncerResponse& applied) {
-      Changes changes(Source::PARTIAL);
+      Changes changes(Changes::kServiceAnswer);
       return database->ApplySyncerResponse(applied, &changes, Source::PARTIAL);
     };
     const auto holds_everything = [&] {

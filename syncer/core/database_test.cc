@@ -84,7 +84,7 @@ TEST(DatabaseTest, AWipeLeavesNothingOfTheUser) {
     {
       Database database;
       ASSERT_TRUE(Open(&database, "user", directory.path()));
-      Changes changes(Source::PARTIAL);
+      Changes changes(Changes::kServiceAnswer);
       ASSERT_TRUE(database.Write(MakeThread(1), &changes));
     }
     Damage(path, "MANIFEST");

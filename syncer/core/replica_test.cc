@@ -154,7 +154,7 @@ class Replica {
 
   void Write(std::vector<Object*> objects) {
     for (Object* const object : objects) MarkAllFields(object);
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(database_->Write({objects.begin(), objects.end()}, &changes));
   }
 
@@ -235,7 +235,7 @@ class Replica {
     }
     proto::rollouts::RolloutState rollouts;
     rollouts.set_syncer_position_path_update(true);
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(database_->storage()->UpdateFromEditor(document.thread_id(), document.id(), edit,
                                                        &changes, section_ids, rollouts));
   }
@@ -383,7 +383,7 @@ TEST_P(ReplicaTest, LiveEqualsRebuiltAndTheService) {
     const Description live = replica.Describe();
     replica.database().Restart();
     ASSERT_EQ(Difference(live, replica.Describe()), "") << "after a restart, step " << step;
-    Changes changes(Source::CHECKSUM);
+    Changes changes(Changes::kLocalStep);
     ASSERT_TRUE(replica.database()->RebuildIndexes(&changes));
     ASSERT_EQ(Difference(live, replica.Describe()), "") << "of the stored lists, step " << step;
 

@@ -56,7 +56,7 @@ class ObjectLoaderRequest final : public KeyedRequest {
 
   // Under the lock.
   proto::handlers::LoadObject_Response result_;
-  Changes changes_{Source::CHECKSUM};
+  Changes changes_{Changes::kLocalStep};
 };
 
 void ObjectLoaderRequest::Download() {
@@ -91,7 +91,7 @@ bool ObjectLoaderRequest::HandlePart(const proto::api::ObjectResponse& response,
     Fail();
     return false;
   }
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   changes.set_cache_policy(Changes::CachePolicy::kAll);
   const bool applied = application_->UpdateFromNetwork(response.syncer_response(), Source::PARTIAL,
                                                        response.id(), &changes);

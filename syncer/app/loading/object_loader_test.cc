@@ -41,7 +41,7 @@ class ObjectLoaderTest : public ::testing::Test {
   bool Await(const std::string& object_id, const std::string& secret_path,
              LoadObject::Stage stage) {
     response_.Clear();
-    changes_ = Changes(Source::CHECKSUM);
+    changes_ = Changes(Changes::kLocalStep);
     return engine_.application->handlers()->object_loader()->Await(
         "action", object_id, secret_path, stage, &response_, &changes_, 180.0);
   }
@@ -64,7 +64,7 @@ class ObjectLoaderTest : public ::testing::Test {
   LoopbackService service_;
   TestEngine engine_{&service_};
   proto::handlers::LoadObject_Response response_;
-  Changes changes_{Source::CHECKSUM};
+  Changes changes_{Changes::kLocalStep};
 };
 
 TEST_F(ObjectLoaderTest, CallersShareALoadInParts) {

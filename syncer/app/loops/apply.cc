@@ -7,7 +7,7 @@ namespace syncer {
 
 bool ApplyAndReport(Database* database, Delegate* delegate,
                     const proto::api::SyncerResponse& response, Changes::Source source) {
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const bool applied = database->ApplySyncerResponse(response, &changes, source);
   changes.Log(source);
   delegate->ApplyChanges(changes);

@@ -43,7 +43,7 @@ ChecksumLoop::NextPass ChecksumLoop::Compare() {
   if (!FindDifferences(&response)) return Stopping() ? NextPass() : kUsualSeconds;
   if (Stopping()) return {};
   if (!response.root_ids_to_destroy().empty()) ClearFilterBase();
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const bool applied = database_->ApplySyncerResponse(response, &changes, Source::CHECKSUM);
   delegate_->ApplyChanges(changes);
   if (Stopping()) return {};
@@ -118,7 +118,7 @@ ChecksumLoop::NextPass ChecksumLoop::EndWithMismatch() {
 }
 
 void ChecksumLoop::OnChecksumMatch() {
-  Changes changes(Source::CHECKSUM);
+  Changes changes(Changes::kLocalStep);
   database_->checksum()->PromoteFreshRootIds(&changes);
   delegate_->ApplyChanges(changes);
   metrics_->Record("checksum_match");

@@ -50,7 +50,7 @@ bool PendingParcelsLoop::ProcessParcel(Parcel* parcel) {
     return false;
   }
   if (!ProcessResourceManifestParcel(parcel)) return false;
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   if (database_->FinalizeParcels(*parcel, &changes)) {
     changes.Log(Source::FINALIZE_PARCELS);
     delegate_->ApplyChanges(changes);

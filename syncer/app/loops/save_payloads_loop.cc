@@ -29,7 +29,7 @@ double RetryDelay(int failure_count) {
 
 void SavePayloadsLoop::ExecuteUpdate() {
   proto::api::SavePayloadsRequest request;
-  Changes claimed(Source::CHECKSUM);
+  Changes claimed(Changes::kLocalStep);
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
     SetSaving(false);
     if (claimed.leveldb_write_error()) delegate_->ApplyChanges(claimed);
@@ -59,7 +59,7 @@ void SavePayloadsLoop::ExecuteUpdate() {
 
 bool SavePayloadsLoop::Merge(const proto::api::SavePayloadsRequest& request,
                              const proto::api::SyncerResponse& response) {
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   changes.set_cache_policy(Changes::CachePolicy::kAllButSections);
   const bool merged = database_->ApplySavePayloadsResponse(request, response, &changes);
   delegate_->ApplyChanges(changes);

@@ -26,7 +26,7 @@ const std::string kColumn = "temp:C:XYZcolumn";
 
 // What a person makes offline: a document with a spreadsheet's cell, and a message.
 void WriteOffline(Database* database) {
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const auto thread = FromText<Thread>("id: '" + kThread + "' document_id: '" + kDocument +
                                        "' title: 'Plans' dirty: 6 dirty: 10");
   const auto document = FromText<Document>("id: '" + kDocument + "' thread_id: '" + kThread +
@@ -78,7 +78,7 @@ TEST_F(SavePayloadsLoopTest, BacksOffAndTellsWhatIsUnsaved) {
   const std::string old_thread = TestId(proto::id::THREAD, 1);
   database_.Store(FromText<Thread>("id: '" + old_thread + "'"));
   database_.Store(FromText<Thread>("id: 'BBBAA000001' deleted: true"));
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const auto edited = FromText<Section>("id: '" + TestId(proto::id::SECTION, 1) + "' thread_id: '" +
                                         old_thread + "' dirty: 12");
   const auto known = FromText<syncer::Message>("id: '" + TestId(proto::id::MESSAGE, 1) +

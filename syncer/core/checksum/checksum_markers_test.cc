@@ -39,7 +39,7 @@ class ChecksumMarkersTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::CHECKSUM};
+  Changes changes_{Changes::kLocalStep};
 };
 
 TEST_F(ChecksumMarkersTest, MetadataLivesWhileAMarkerRefersToIt) {

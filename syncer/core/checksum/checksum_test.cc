@@ -207,7 +207,7 @@ TEST_F(ChecksumTest, RowsGoInPasses) {
 TEST_F(ChecksumTest, RootsAreChecksummedOnceAllMatched) {
   FoldThread(1);
   EXPECT_FALSE(checksum().IsRootIdChecksummed(kThread));
-  Changes changes(Source::CHECKSUM);
+  Changes changes(Changes::kLocalStep);
   store_.db->fail_write = [](int) { return true; };
   EXPECT_FALSE(checksum().PromoteFreshRootIds(&changes));
   EXPECT_FALSE(checksum().MarkRootIdChecksummed(kFolder));

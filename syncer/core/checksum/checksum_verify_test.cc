@@ -52,7 +52,7 @@ class ChecksumVerifyTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::CHECKSUM};
+  Changes changes_{Changes::kLocalStep};
   uint64_t combined_ = 0;
 };
 

@@ -17,7 +17,7 @@ using ::testing::IsEmpty;
 TEST(LocalIndexesTest, AListIsReportedWhenItChanges) {
   LocalIndexes indexes("self");
   const auto set = [&](std::vector<std::string> ids) {
-    Changes changes(Source::CHECKSUM);
+    Changes changes(Changes::kLocalStep);
     indexes.SetIndex("Contact/site", &changes,
                      std::make_shared<std::vector<std::string>>(std::move(ids)));
     return !changes.empty(false);
@@ -52,7 +52,7 @@ TEST(LocalIndexesTest, SignalsCountUntilSeenOrBadged) {
 
 TEST(LocalIndexesTest, OnlyTheUsersOwnMarksClearSignals) {
   TestStore store;
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const auto mark = [&](const std::string& user_id) {
     EXPECT_TRUE(store.storage->Write(
         FromText<User>("id: '" + user_id + "' seen_signals_usec: 9 read_signals_usec: 9"),
@@ -128,7 +128,7 @@ class ContactListsTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::CHECKSUM};
+  Changes changes_{Changes::kLocalStep};
 };
 
 TEST_F(ContactListsTest, ContactsOfTheCompanyAndContactsToShareWith) {

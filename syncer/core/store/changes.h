@@ -31,6 +31,10 @@ class Changes {
     kAll = 2,
   };
 
+  // The user interface tells two kinds of steps apart, by the numbers of these sources.
+  static constexpr Source kLocalStep = syncer::Source::CHECKSUM;
+  static constexpr Source kServiceAnswer = syncer::Source::PARTIAL;
+
   explicit Changes(Source source);
 
   // Records a stored object. A second write of it in the same step refreshes the copy.

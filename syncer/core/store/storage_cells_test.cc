@@ -60,7 +60,7 @@ class StorageCellsTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::PARTIAL};
+  Changes changes_{Changes::kServiceAnswer};
   bool read_ = false;
 };
 

@@ -13,7 +13,7 @@ using ::testing::ElementsAre;
 
 TEST(StorageDirtyTest, ChildrenMadeHereFollowTheirParentToItsRealId) {
   TestStore store;
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const std::string old_id = "temp:Oparent";
   const std::string new_id = TestId(proto::id::FOLDER, 1);
 

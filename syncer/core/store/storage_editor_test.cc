@@ -52,7 +52,7 @@ class StorageEditorTest : public ::testing::Test {
 
   SettableClock clock_;
   TestStore store_;
-  Changes changes_{Source::PARTIAL};
+  Changes changes_{Changes::kServiceAnswer};
 };
 
 TEST_F(StorageEditorTest, AnEditMarksWhatItSets) {

@@ -39,11 +39,11 @@ std::string Cell(const std::string& row_id, const std::string& text) {
 // A store and its service.
 struct Client {
   void Write(const Object& object) {
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(store.storage->Write(object, &changes));
   }
   void Edit(const std::string& sections) {
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(
         store.storage->UpdateFromEditor(Read<Thread>(kThread).id(), Read<Document>(kDocument).id(),
                                         FromText<DocumentData>(sections), &changes, {}, {}));
@@ -378,7 +378,7 @@ TEST(StorageMergeTest, AnUnchangedDocumentKeepsItsThumbnail) {
   const std::string id = TestId(proto::id::DOCUMENT, 1);
   const auto payload = FromText<Payload>("documents { id: '" + id + "' sequence: 5 } parcels { " +
                                          "type: THUMBNAIL key: '" + id + "' data: 'image' }");
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   ASSERT_TRUE(client.store.storage->UpdateFromNetwork(payload, &changes));
   ASSERT_TRUE(client.Merge({}, payload));
   Parcel parcel;

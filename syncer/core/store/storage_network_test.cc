@@ -46,7 +46,7 @@ class StorageNetworkTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::PARTIAL};
+  Changes changes_{Changes::kServiceAnswer};
 };
 
 TEST_F(StorageNetworkTest, LocalEditsAndNewerVersionsStay) {

@@ -36,7 +36,7 @@ class StorageParcelsTest : public ::testing::Test {
   }
 
   TestStore store_;
-  Changes changes_{Source::PARTIAL};
+  Changes changes_{Changes::kServiceAnswer};
 };
 
 TEST_F(StorageParcelsTest, ADocumentsThumbnailFollowsIt) {

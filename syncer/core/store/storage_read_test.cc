@@ -41,7 +41,7 @@ TEST(StorageReadTest, AFailedReadIsNotAnAbsentObject) {
 
 TEST(StorageReadTest, ScansSeeOneStateAndSkipWhatIsDamaged) {
   TestStore store;
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   const std::string first = TestId(proto::id::THREAD, 1);
   const std::string second = TestId(proto::id::THREAD, 2);
   const std::string other_root = TestId(proto::id::THREAD, 3, "BBB");

@@ -39,7 +39,7 @@ class StorageSnapshotsTest : public ::testing::Test {
 
   const SettableClock clock_;  // stands still: no snapshot may hide another
   TestStore store_{100};
-  Changes changes_{Source::PARTIAL};
+  Changes changes_{Changes::kServiceAnswer};
 };
 
 TEST_F(StorageSnapshotsTest, TheOldestMakeRoom) {

@@ -29,7 +29,7 @@ class StorageTombstoneTest : public ::testing::Test {
  protected:
   // Returns what the user interface is told to forget.
   std::set<std::string> Apply(const std::string& response) {
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     EXPECT_TRUE(database_->ApplySyncerResponse(FromText<SyncerResponse>(response), &changes,
                                                Source::PARTIAL));
     return changes.tombstoned_rows();
@@ -43,7 +43,7 @@ class StorageTombstoneTest : public ::testing::Test {
     *cell->mutable_cell_section() = FromText<Section>(cell_fields);
     cell->mutable_cell_section()->set_id("s:" + row_id + ";COLUMN");
     leveldb::WriteBatch batch;
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     database_->storage()->WriteCellChunk(kThread, row_id, row, &batch, &changes);
     EXPECT_TRUE(database_.db->Write(leveldb::WriteOptions(), &batch).ok());
   }
@@ -101,7 +101,7 @@ TEST_F(StorageTombstoneTest, RowsGoWithoutTheirEdits) {
 
   // The walk ends where it can't write, and reports it.
   database_.db->fail_write = [](int) { return true; };
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   EXPECT_FALSE(database_->ApplySyncerResponse(
       FromText<SyncerResponse>(Tombstone(kThread, "CELL_SECTION")), &changes, Source::PARTIAL));
   database_.db->fail_write = nullptr;

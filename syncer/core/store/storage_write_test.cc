@@ -32,7 +32,7 @@ Section MakeSection(int number, const std::vector<int>& dirty) {
 TEST(StorageWriteTest, UnsentEditsAreMarkedAndKeepOutOfTheChecksums) {
   TestStore store;
   Section section = MakeSection(1, {Section::kPositionFieldNumber});
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   ASSERT_TRUE(store.storage->Write(section, &changes));
   EXPECT_EQ(store.Get(DirtyKey(section.id())), "");
   EXPECT_EQ(store.checksum->GetRootChecksum(section.thread_id()), 0u);
@@ -81,7 +81,7 @@ TEST(StorageWriteTest, TypingWaitsForTheNextUpload) {
     const int64_t now = static_cast<int64_t>(c.seconds_since_response * 1000000);
     const SettableClock clock(now);
     TestStore store;
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     if (c.others_active) {
       Payload payload;
       Session* const session = payload.add_sessions();
@@ -112,7 +112,7 @@ TEST(StorageWriteTest, ObjectsThatDoNotFitTheirIdsAreLeftOut) {
   Thread also_good;
   also_good.set_id(TestId(proto::id::THREAD, 3));
 
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   EXPECT_TRUE(store.storage->Write(
       {&good, &with_user_id, &unclassifiable, &cell, &with_cell_id, &also_good}, &changes));
   std::vector<std::string> stored;
@@ -126,7 +126,7 @@ TEST(StorageWriteTest, AFailedWriteIsReportedAndChangesNothing) {
   TestStore store;
   store.db->fail_write = [](int) { return true; };
   const Section section = MakeSection(1, {Section::kPositionFieldNumber});
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   EXPECT_FALSE(store.storage->Write(section, &changes));
   EXPECT_TRUE(changes.leveldb_write_error());
   EXPECT_THAT(store.delegate.save_delays, IsEmpty());
@@ -175,7 +175,7 @@ TEST(StorageWriteTest, AnEditFollowsItsObjectToItsRealId) {
   const std::string id = TestId(proto::id::MESSAGE, 1);
   const std::string temp_id = ID::NewTempId(proto::id::MESSAGE);
   const std::string answer = "id: '" + id + "' temp_id: '" + temp_id + "' sequence: 1 ";
-  Changes changes(Source::PARTIAL);
+  Changes changes(Changes::kServiceAnswer);
   ASSERT_TRUE(store.storage->Write(
       FromText<Message>(answer + "text: 'Hello' title: 'new' pending: 15"), &changes));
   ASSERT_TRUE(store.db->Put({}, TempIdKey(temp_id), id).ok());

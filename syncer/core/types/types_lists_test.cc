@@ -164,7 +164,7 @@ TEST(TypesListsTest, AnObjectIsInTheListsThatItsFieldsSay) {
     std::set<std::string> known_lists;
     for (const Version& version : kind.versions) {
       SCOPED_TRACE(proto::id::Type_Name(kind.type) + " " + kind.fields + version.fields);
-      Changes changes(Source::PARTIAL);
+      Changes changes(Changes::kServiceAnswer);
       ASSERT_TRUE(
           store.storage->Write(*Make(kind.type, 1, kind.fields + version.fields), &changes));
       ChangesData reported;
@@ -232,7 +232,7 @@ TEST(TypesListsTest, ListsHaveTheirOrder) {
     int number = 9;  // downwards: the ids alone would give another order
     for (const std::string& object : c.objects) {
       ids.push_back(TestId(c.type, number));
-      Changes changes(Source::PARTIAL);
+      Changes changes(Changes::kServiceAnswer);
       ASSERT_TRUE(store.storage->Write(*Make(c.type, number--, c.fields + object), &changes));
     }
     EXPECT_EQ(store.Ids(c.list), ids);
@@ -255,7 +255,7 @@ TEST(TypesListsTest, ListsAreRefreshedInPlace) {
   };
   for (const Kind& kind : kinds) {
     SCOPED_TRACE(proto::id::Type_Name(kind.type));
-    Changes changes(Source::PARTIAL);
+    Changes changes(Changes::kServiceAnswer);
     const Version& version = kind.versions[0];
     changes.AddObject(*Type::Get(kind.type), *Make(kind.type, 1, kind.fields + version.fields),
                       true);
