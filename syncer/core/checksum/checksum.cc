@@ -9,6 +9,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
+#include "syncer/core/checksum/checksum_groups.h"
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
@@ -16,9 +17,6 @@
 
 namespace syncer {
 namespace {
-
-// The checksum that stands for "send this object again".
-constexpr uint64_t kResyncChecksum = 666;
 
 bool Holds(bool condition, const char* text) {
   if (!condition) LOG(ERROR) << "CHECK failed: " << text;
@@ -94,12 +92,7 @@ void Checksum::UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string
                                    bool mark_for_resync) {
   const std::string key = GroupChecksumKey(root_id, group);
   ChecksumValue value;
-  if (ReadRecord(db_, key, &value).ok() && mark_for_resync) {
-    value.clear_load_object_marker_sequence();
-    value.clear_checksum_marker_sequence();
-    value.clear_load_object_metadata_index();
-    value.clear_checksum_metadata_index();
-  }
+  if (ReadRecord(db_, key, &value).ok() && mark_for_resync) ClearGroupMarkers(&value);
   value.set_hash(value.hash() ^ delta);
   value.set_sequence(std::max<int64_t>(value.sequence(), sequence));
   PutRecord(batch, key, value);

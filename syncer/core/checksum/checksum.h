@@ -112,6 +112,9 @@ class Checksum {
   NetworkDelegate* delegate_ = nullptr;
 };
 
+// Stands for "send this object again": no checksum of the service's ever equals it, in effect.
+inline constexpr uint64_t kResyncChecksum = 666;
+
 // A few kinds of objects have no checksum, neither here nor at the service.
 bool HasChecksum(proto::id::Type type);
 

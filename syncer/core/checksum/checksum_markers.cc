@@ -12,6 +12,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/checksum/checksum.h"
+#include "syncer/core/checksum/checksum_groups.h"
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
@@ -20,19 +21,6 @@ namespace syncer {
 namespace {
 
 using Groups = std::map<int, ChecksumValue>;
-
-Groups ReadGroups(leveldb::DB* db, const std::string& root_id) {
-  Groups groups;
-  const std::string prefix = GroupChecksumKeyPrefix(root_id);
-  ScanPrefix(db, prefix, [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
-    const int64_t type = ParseDecimal(rest).value_or(-1);
-    if (type >= 0 && type < ID::kNoType && proto::id::Type_IsValid(static_cast<int>(type))) {
-      ParseRecord(prefix + rest.ToString(), value, &groups[static_cast<int>(type)]);
-    }
-    return true;
-  });
-  return groups;
-}
 
 // Finds the metadata among the root's, or adds it under the lowest free index.
 int FindOrAddMetadata(const RootMetadata& metadata, ChecksumValue* own_group, bool* added) {
@@ -74,7 +62,9 @@ bool Checksum::UpdateGroupMarkers(const proto::api::RootData& update, Changes* c
   if (update.group_data().empty()) return true;
   const std::string& root_id = update.root_id();
   const int own_type = ID::Type(root_id);
-  Groups groups = ReadGroups(db_, root_id);
+  Groups groups;
+  ScanGroups(db_, leveldb::ReadOptions(), root_id,
+             [&](proto::id::Type type, const ChecksumValue& group) { groups[type] = group; });
   std::set<int> dirty;
 
   const RootMetadata metadata =
@@ -154,10 +144,7 @@ bool Checksum::ApplyObjectChecksums(const std::string& root_id, std::set<proto::
     ChecksumValue value;
     ReadRecord(db_, key, &value);
     if (clear_marker_sequences) {
-      value.clear_load_object_marker_sequence();
-      value.clear_checksum_marker_sequence();
-      value.clear_load_object_metadata_index();
-      value.clear_checksum_metadata_index();
+      ClearGroupMarkers(&value);
       value.clear_root_metadata();
     }
     value.set_hash(hash);

@@ -9,6 +9,7 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/checksum/checksum.h"
+#include "syncer/core/checksum/checksum_groups.h"
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/records.h"
 
@@ -20,19 +21,12 @@ namespace {
 template <typename Request>
 void AppendGroupData(leveldb::DB* db, const std::string& root_id, bool with_markers,
                      const leveldb::ReadOptions& options, Request* out) {
-  const std::string prefix = GroupChecksumKeyPrefix(root_id);
-  const auto append = [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
-    const int64_t type = ParseDecimal(rest).value_or(-1);
-    if (type < 0 || type > ID::kNoType || !proto::id::Type_IsValid(static_cast<int>(type))) {
-      return true;
-    }
-    ChecksumValue stored;
-    ParseRecord(prefix + rest.ToString(), value, &stored);
+  ScanGroups(db, options, root_id, [&](proto::id::Type type, const ChecksumValue& stored) {
     proto::api::GroupData* group = out->add_group_data();
-    group->set_id_type(static_cast<proto::id::Type>(type));
+    group->set_id_type(type);
     group->set_group_checksum(stored.hash());
     group->set_max_sequence(stored.sequence());
-    if (!with_markers) return true;
+    if (!with_markers) return;
     if (stored.has_load_object_marker_sequence()) {
       group->set_load_object_marker_sequence(stored.load_object_marker_sequence());
       group->set_load_object_metadata_index(stored.load_object_metadata_index());
@@ -42,9 +36,7 @@ void AppendGroupData(leveldb::DB* db, const std::string& root_id, bool with_mark
       group->set_checksum_metadata_index(stored.checksum_metadata_index());
     }
     if (type == ID::Type(root_id)) *out->mutable_root_metadata() = stored.root_metadata();
-    return true;
-  };
-  ScanPrefix(db, options, prefix, append);
+  });
 }
 
 }  // namespace

@@ -26,7 +26,7 @@ class Changes;
 //   rollout_state                a RolloutState
 //   client_id                    names this replica to the service
 //   max_client_sequence          no upload had a sequence above it
-//   parcels_initialized, perform_index_upgrade_TYPE_VERSION and the steps of upgrades.cc
+//   parcels_initialized, perform_index_upgrade_TYPE_VERSION and the steps of RunUpgrades
 //                                when a one-time step was done
 class Preferences {
  public:

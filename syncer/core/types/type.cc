@@ -25,9 +25,6 @@ enum HeaderField {
   kIsGuest = 105,
 };
 
-// No checksum of the service's ever equals it, in effect.
-constexpr uint64_t kWrongChecksum = 666;
-
 // Null where the object's class has no such field of that type.
 const FieldDescriptor* FindField(const Object& object, HeaderField number,
                                  FieldDescriptor::CppType type) {
@@ -172,7 +169,7 @@ void Type::MarkForResync(Object* object) const {
   for (const HeaderField number : {kPartChecksum, kModality}) {
     const FieldDescriptor* const field =
         FindField(*object, number, FieldDescriptor::CPPTYPE_UINT64);
-    if (field != nullptr) object->GetReflection()->SetUInt64(object, field, kWrongChecksum);
+    if (field != nullptr) object->GetReflection()->SetUInt64(object, field, kResyncChecksum);
   }
 }
 
