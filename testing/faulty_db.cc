@@ -3,6 +3,54 @@
 #include <leveldb/write_batch.h>
 
 namespace syncer::testing {
+namespace {
+
+class FaultyIterator : public leveldb::Iterator {
+ public:
+  FaultyIterator(std::unique_ptr<leveldb::Iterator> entry,
+                 std::function<bool(const std::string& key)> fail)
+      : entry_(std::move(entry)), fail_(std::move(fail)) {}
+
+  bool Valid() const override { return !failed_ && entry_->Valid(); }
+  leveldb::Slice key() const override { return entry_->key(); }
+  leveldb::Slice value() const override { return entry_->value(); }
+  leveldb::Status status() const override {
+    return failed_ ? leveldb::Status::IOError("scan refused") : entry_->status();
+  }
+
+  void Seek(const leveldb::Slice& target) override {
+    if (fail_(target.ToString())) failed_ = true;
+    entry_->Seek(target);
+    Arrive();
+  }
+  void SeekToFirst() override {
+    entry_->SeekToFirst();
+    Arrive();
+  }
+  void SeekToLast() override {
+    entry_->SeekToLast();
+    Arrive();
+  }
+  void Next() override {
+    entry_->Next();
+    Arrive();
+  }
+  void Prev() override {
+    entry_->Prev();
+    Arrive();
+  }
+
+ private:
+  void Arrive() {
+    if (Valid() && fail_(entry_->key().ToString())) failed_ = true;
+  }
+
+  const std::unique_ptr<leveldb::Iterator> entry_;
+  const std::function<bool(const std::string& key)> fail_;
+  bool failed_ = false;
+};
+
+}  // namespace
 
 leveldb::Status FaultyDb::Put(const leveldb::WriteOptions& options, const leveldb::Slice& key,
                               const leveldb::Slice& value) {
@@ -30,7 +78,8 @@ leveldb::Status FaultyDb::Get(const leveldb::ReadOptions& options, const leveldb
 }
 
 leveldb::Iterator* FaultyDb::NewIterator(const leveldb::ReadOptions& options) {
-  return db_->NewIterator(options);
+  std::unique_ptr<leveldb::Iterator> entry(db_->NewIterator(options));
+  return fail_scan ? new FaultyIterator(std::move(entry), fail_scan) : entry.release();
 }
 
 const leveldb::Snapshot* FaultyDb::GetSnapshot() { return db_->GetSnapshot(); }

@@ -20,6 +20,9 @@ class FaultyDb : public leveldb::DB {
   // far. True makes it fail.
   std::function<bool(const std::string& key)> fail_read;
   std::function<bool(int writes)> fail_write;
+  // Asked with the key that a scan seeks, and with each key that it comes to. True ends the scan
+  // there with an error: name a prefix to fail it at once, or a key to fail it part way.
+  std::function<bool(const std::string& key)> fail_scan;
 
   int writes() const { return writes_; }
 
