@@ -8,6 +8,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/lists/presence.h"
+#include "syncer/core/store/resource_manifest.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
@@ -222,6 +223,11 @@ void Changes::Serialize(ChangesData* changes_data, bool for_js) const {
   }
 
   *changes_data->mutable_data() = data_;
+  if (for_js) {
+    for (Parcel& parcel : *changes_data->mutable_data()->mutable_parcels()) {
+      ConvertResourceManifestParcel(&parcel);
+    }
+  }
   if (unseen_signals_count_changed_) changes_data->set_unseen_signals_count_changed(true);
   if (leveldb_write_error_) changes_data->set_leveldb_write_error(true);
 }

@@ -151,5 +151,38 @@ TEST(ChangesTest, SummarisesTheStep) {
             " 3 total in 3ms");
 }
 
+TEST(ChangesTest, TheUserInterfaceGetsManifestsAsText) {
+  constexpr Parcel_Type kManifest = Parcel::ELEMENT_RESOURCE_MANIFEST;
+  ElementResourceManifest manifest;
+  manifest.set_resources_sequence(7);
+  const std::string good = manifest.SerializeAsString();
+  manifest.set_min_api_version("\xff");
+  const struct {
+    Parcel_Type type;
+    std::string stored;
+    std::optional<std::string> shown;
+  } kCases[] = {
+      {kManifest, "\x0a", std::nullopt},
+      {kManifest, manifest.SerializeAsString(), std::nullopt},  // parses, but has no text
+      {kManifest, good, "[null,null,null,null,7]"},
+      {Parcel::THUMBNAIL, good, good},
+  };
+  Changes changes(Source::GET_PARCELS);
+  for (const auto& test : kCases) {
+    Parcel parcel;
+    parcel.set_type(test.type);
+    parcel.set_data(test.stored);
+    changes.AddParcel(parcel);
+  }
+  ChangesData for_js, plain;
+  changes.SerializeForJs(&for_js);
+  changes.Serialize(&plain);
+  for (int i = 0; i < std::ssize(kCases); ++i) {
+    const Parcel& shown = for_js.data().parcels(i);
+    EXPECT_EQ(shown.has_data() ? std::optional(shown.data()) : std::nullopt, kCases[i].shown) << i;
+    EXPECT_EQ(plain.data().parcels(i).data(), kCases[i].stored) << i;
+  }
+}
+
 }  // namespace
 }  // namespace syncer
