@@ -114,5 +114,14 @@ TEST_F(StorageParcelsTest, UnreadableManifestsGo) {
   EXPECT_EQ(parcels[0].key(), "good");
 }
 
+TEST_F(StorageParcelsTest, AParcelOfAnUnknownTypeIsAbsent) {
+  for (const int number : {-1, 1, 26, INT32_MAX}) {
+    const auto type = static_cast<Parcel_Type>(number);
+    Parcel parcel;
+    EXPECT_FALSE(store_.storage->ReadParcel(type, &parcel, "key"));
+    EXPECT_FALSE(store_.storage->ReadPendingParcel(type, "key", &parcel));
+  }
+}
+
 }  // namespace
 }  // namespace syncer::testing

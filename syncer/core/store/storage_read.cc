@@ -131,14 +131,15 @@ leveldb::Status Storage::ReadAllObjects(
 }
 
 bool Storage::ReadParcel(Parcel_Type type, Parcel* out, const leveldb::Slice& key) const {
-  if (!ReadRecord(db_, ParcelKey(type, key), out).ok()) return false;
+  // The user interface passes its own numbers, of which most have no key.
+  if (!Parcel_Type_IsValid(type) || !ReadRecord(db_, ParcelKey(type, key), out).ok()) return false;
   out->set_type(type);
   out->set_key(key.data(), key.size());
   return true;
 }
 
 bool Storage::ReadPendingParcel(Parcel_Type type, const leveldb::Slice& key, Parcel* out) const {
-  return ReadRecord(db_, ParcelPendingKey(type, key), out).ok();
+  return Parcel_Type_IsValid(type) && ReadRecord(db_, ParcelPendingKey(type, key), out).ok();
 }
 
 }  // namespace syncer
