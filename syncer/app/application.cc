@@ -34,7 +34,7 @@ Application::Application(API* api, Database* database, Delegate* delegate,
       notification_source_(Source::LISTEN),
       api_copy_(api->Copy()),
       metrics_(std::make_unique<Metrics>()),
-      handlers_(std::make_unique<Handlers>(this, metrics_.get())),
+      handlers_(std::make_unique<Handlers>(database, this)),
       element_resource_store_(std::make_unique<ElementResourceStore>(database, resource_directory)),
       checksum_loop_(std::make_unique<ChecksumLoop>(api, database, delegate, metrics_.get())),
       save_payloads_loop_(

@@ -13,8 +13,10 @@ namespace {
 std::string ListPrefix(const std::string& index_id) { return kIndexPrefix + index_id + "/"; }
 
 // A list that can't be read counts as ending early; then the result is false.
-bool ScanEntries(leveldb::DB* db, const std::string& prefix, const EntryVisitor& visit) {
-  const leveldb::Status status = ScanPrefix(db, prefix, visit);
+bool ScanEntries(leveldb::DB* db, const std::string& prefix, const EntryVisitor& visit,
+                 ListEnd from = ListEnd::kFirst) {
+  const leveldb::Status status = from == ListEnd::kFirst ? ScanPrefix(db, prefix, visit)
+                                                         : ScanPrefixBackwards(db, prefix, visit);
   if (!status.ok()) LOG(ERROR) << "SYNCER Failed to read " << prefix << ": " << status.ToString();
   return status.ok();
 }
@@ -39,6 +41,14 @@ bool IndexStore::HasEntries(const std::string& index_id) const {
     return false;
   });
   return found;
+}
+
+bool IndexStore::Walk(const std::string& index_id, ListEnd from,
+                      const std::function<bool(const std::string& id)>& visit) const {
+  const auto visit_id = [&](const leveldb::Slice&, const leveldb::Slice& id) {
+    return visit(id.ToString());
+  };
+  return ScanEntries(db_, ListPrefix(index_id), visit_id, from);
 }
 
 void IndexStore::ReadIds(const std::string& index_id, std::vector<std::string>* ids) const {

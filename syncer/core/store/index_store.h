@@ -1,6 +1,7 @@
 #ifndef SYNCER_CORE_STORE_INDEX_STORE_H_
 #define SYNCER_CORE_STORE_INDEX_STORE_H_
 
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -19,6 +20,8 @@ class Changes;
 void WriteIndexEntry(leveldb::WriteBatch* batch, Changes* changes, const std::string& index_id,
                      const std::string& object_id, const std::string& sort_value, bool remove);
 
+enum class ListEnd { kFirst, kLast };
+
 // The sorted lists of object ids through which objects are found: the messages of a thread, the
 // members of a folder. The type strategies write the entries in the batch that stores the object.
 class IndexStore {
@@ -28,6 +31,9 @@ class IndexStore {
   leveldb::DB* db() const { return db_; }
 
   bool HasEntries(const std::string& index_id) const;
+  // Visits the ids from one end, until visit returns false. False when the list could not be read.
+  bool Walk(const std::string& index_id, ListEnd from,
+            const std::function<bool(const std::string& id)>& visit) const;
   // Both append, in list order.
   void ReadIds(const std::string& index_id, std::vector<std::string>* ids) const;
   // Pairs of an object's id and its encoded sort value.

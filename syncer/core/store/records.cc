@@ -47,6 +47,25 @@ leveldb::Status ScanPrefix(leveldb::DB* db, const leveldb::Slice& prefix, const 
   return ScanPrefix(db, snapshot.options(), prefix, visit);
 }
 
+leveldb::Status ScanPrefixBackwards(leveldb::DB* db, const std::string& prefix,
+                                    const EntryVisitor& visit) {
+  std::string behind = prefix;
+  ++behind.back();
+  const std::unique_ptr<leveldb::Iterator> entry(db->NewIterator(leveldb::ReadOptions()));
+  entry->Seek(behind);
+  if (entry->Valid()) {
+    entry->Prev();
+  } else if (entry->status().ok()) {
+    entry->SeekToLast();
+  }
+  for (; entry->Valid() && entry->key().starts_with(prefix); entry->Prev()) {
+    leveldb::Slice rest = entry->key();
+    rest.remove_prefix(prefix.size());
+    if (!visit(rest, entry->value())) break;
+  }
+  return entry->status();
+}
+
 bool ParseRecord(const leveldb::Slice& key, const leveldb::Slice& value,
                  google::protobuf::MessageLite* out) {
   if (out->ParsePartialFromArray(value.data(), static_cast<int>(value.size()))) return true;

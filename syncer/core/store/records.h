@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <string>
 
 namespace google::protobuf {
 class MessageLite;
@@ -47,6 +48,10 @@ leveldb::Status ScanPrefix(leveldb::DB* db, const leveldb::ReadOptions& options,
 // The same on a snapshot of its own.
 leveldb::Status ScanPrefix(leveldb::DB* db, const leveldb::Slice& prefix, const EntryVisitor& visit,
                            Snapshot::Cache cache = Snapshot::Cache::kFill);
+
+// The same from the last key to the first. The prefix ends in "/".
+leveldb::Status ScanPrefixBackwards(leveldb::DB* db, const std::string& prefix,
+                                    const EntryVisitor& visit);
 
 // Parses a stored value. A damaged one is logged and gives what could be read of it, and false.
 bool ParseRecord(const leveldb::Slice& key, const leveldb::Slice& value,
