@@ -3,6 +3,8 @@
 #include <cctype>
 
 #include "syncer/app/metrics.h"
+#include "syncer/core/base/id.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer::testing {
 
@@ -38,6 +40,39 @@ void SignedInUser::Upload() {
     CHECK(engine.api->SavePayloads(request, &response, nullptr));
     CHECK(engine.database->ApplySavePayloadsResponse(request, response, &upload));
   }
+}
+
+LoadData::Response SignedInUser::Load(const std::string& request) const {
+  return Load(FromText<LoadData::Request>(ids.Expand(request)));
+}
+
+LoadData::Response SignedInUser::Load(const LoadData::Request& request) const {
+  calls::LoadData::Request call;
+  *call.mutable_load_data_request() = request;
+  Changes none(Changes::kLocalStep);
+  const auto response = Call<calls::LoadData>(call, &none);
+  CHECK(response && response->has_load_data_response());
+  return response->load_data_response();
+}
+
+void SignedInUser::LoadInto(const std::string& id, Object* record) const {
+  LoadData::Request request;
+  request.add_object_ids(id);
+  const LoadData::Response response = Load(request);
+  const google::protobuf::FieldDescriptor* const list = PayloadList(ID::Type(id));
+  CHECK(list != nullptr && list->message_type() == record->GetDescriptor());
+  record->CopyFrom(Payload::GetReflection()->GetRepeatedMessage(response.objects(), list, 0));
+}
+
+std::vector<std::string> SignedInUser::LoadedIds(const std::string& list_id) const {
+  LoadData::Request request;
+  request.add_index_ids(list_id);
+  const LoadData::Response response = Load(request);
+  std::vector<std::string> listed;
+  for (const auto& index : response.indexes()) {
+    for (const auto& entry : index.entries()) listed.push_back(entry.object_id());
+  }
+  return listed;
 }
 
 std::vector<std::string> SignedInUser::TakeMetrics() {

@@ -71,6 +71,31 @@ class SignedInUser {
     return records;
   }
 
+  // The answer to a data load: Load("bulk_loads { type: THREAD arg0: $chat }"). The loads leave the
+  // changes of the last call alone.
+  LoadData::Response Load(const std::string& request) const;
+  LoadData::Response Load(const LoadData::Request& request) const;
+  // What a window gets for an object: a record without fields where it isn't stored.
+  template <typename Record>
+  Record Loaded(const std::string& name) {
+    return LoadedById<Record>(ids[name]);
+  }
+  template <typename Record>
+  Record LoadedById(const std::string& id) const {
+    Record record;
+    LoadInto(id, &record);
+    return record;
+  }
+  // What a window gets for a list. A document's sections are refused, and so come as none, until
+  // its thread is checksummed.
+  std::vector<std::string> LoadedIds(const std::string& list_id) const;
+  template <typename Record>
+  std::vector<Record> LoadedList(const std::string& list_id) const {
+    std::vector<Record> records;
+    for (const std::string& id : LoadedIds(list_id)) records.push_back(LoadedById<Record>(id));
+    return records;
+  }
+
   // What was recorded since it was last asked, each as "name key=value key=value".
   std::vector<std::string> TakeMetrics();
 
@@ -78,6 +103,10 @@ class SignedInUser {
   LoopbackService service;
   TestEngine engine{&service};
   Changes changes{Changes::kLocalStep};  // of the last call
+
+ private:
+  // The id must be of the record's kind.
+  void LoadInto(const std::string& id, Object* record) const;
 };
 
 }  // namespace syncer::testing

@@ -53,7 +53,7 @@ const Server* FindServer(calls::Handler handler) {
       //~{calls::LOAD_OBJECT, Serve(&Handlers::LoadObject)},
 
       // load_data.cc
-      //~{calls::LOAD_DATA, Serve(&Handlers::LoadData)},
+      {calls::LOAD_DATA, Serve(&Handlers::LoadData)},
 
       // service_calls.cc
       //~{calls::EDIT_PROFILE, Serve(&Handlers::EditProfile)},
