@@ -8,6 +8,7 @@
 #include <string>
 
 #include "syncer/core/base/log.h"
+#include "syncer/core/base/stopwatch.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/checksum/checksum.h"
 #include "syncer/core/database.h"
@@ -19,14 +20,6 @@
 
 namespace syncer {
 namespace {
-
-class Stopwatch {
- public:
-  double milliseconds() const { return (timestamp() - start_usec_) / 1000.0; }
-
- private:
-  const int64_t start_usec_ = timestamp();
-};
 
 void FeedMemory(Storage* storage, LocalIndexes* local_indexes, const Payload& loaded) {
   Type::ForEach([&](const Type& type) { type.InitializeObjects(storage, local_indexes, loaded); });

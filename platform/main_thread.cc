@@ -1,0 +1,11 @@
+#include "platform/main_thread.h"
+
+namespace {
+
+thread_local bool is_main_thread = false;
+
+}  // namespace
+
+void MarkMainThread() { is_main_thread = true; }
+
+bool OnMainThread() { return is_main_thread; }

@@ -1,0 +1,10 @@
+#ifndef PLATFORM_MAIN_THREAD_H_
+#define PLATFORM_MAIN_THREAD_H_
+
+// Makes the calling thread the one that runs the user interface.
+void MarkMainThread();
+
+// False on every thread that wasn't marked.
+bool OnMainThread();
+
+#endif  // PLATFORM_MAIN_THREAD_H_
