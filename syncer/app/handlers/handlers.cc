@@ -184,9 +184,9 @@ const Server* FindServer(calls::Handler handler) {
       //~{calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, Serve(&Handlers::GetLocalDocumentSnapshots)},
 
       // elements.cc
-      //~{calls::GET_ELEMENT_FRAME, Serve(&Handlers::GetElementFrame)},
-      //~{calls::GET_ELEMENT_RESOURCE_FILE_PATH, Serve(&Handlers::GetElementResourceFilePath)},
-      //~{calls::DEBUG_ELEMENT_CONFIG, Serve(&Handlers::DebugElementConfig)},
+      {calls::GET_ELEMENT_FRAME, Serve(&Handlers::GetElementFrame)},
+      {calls::GET_ELEMENT_RESOURCE_FILE_PATH, Serve(&Handlers::GetElementResourceFilePath)},
+      {calls::DEBUG_ELEMENT_CONFIG, Serve(&Handlers::DebugElementConfig)},
 
       // tasks.cc
       //~{calls::UPDATE_TASKS, Serve(&Handlers::UpdateTasks)},
