@@ -134,7 +134,7 @@ class Database {
   bool IsRootIdChecksummed(const std::string& root_id) const;
   bool MarkRootIdChecksummed(const std::string& root_id);
   bool VerifyChecksums(uint64_t* combined, std::string id_prefix) const;
-  // Nothing was ever synced.
+  // Nothing was ever synced. False also when the store can't tell.
   bool Empty() const;
 
   // database_read.cc -----------------------------------------------------------------------------
@@ -150,7 +150,7 @@ class Database {
                         std::vector<std::pair<std::string, std::string>>* entries) const;
   bool Write(const Object& object, Changes* changes);
   bool Write(const std::vector<const Object*>& objects, Changes* changes);
-  // Whether anything waits for upload.
+  // Whether anything waits for upload. True also when the store can't tell.
   bool IsDirty() const;
   bool RestorePendingObjects();
   bool ReadParcelDownloads(proto::api::GetParcelsRequest* request);

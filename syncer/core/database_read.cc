@@ -82,12 +82,10 @@ bool Database::Write(const std::vector<const Object*>& objects, Changes* changes
 
 bool Database::IsDirty() const {
   bool found = false;
-  storage_->ForEachDirtyId([&](const leveldb::Slice&) { found = true; });
-  if (!found) {
-    storage_->ForEachDirtyChunk(
-        [&](const leveldb::Slice&, const leveldb::Slice&) { found = true; });
-  }
-  return found;
+  if (!storage_->ForEachDirtyId([&](const leveldb::Slice&) { found = true; }) || found) return true;
+  return !storage_->ForEachDirtyChunk([&](const leveldb::Slice&, const leveldb::Slice&) {
+    found = true;
+  }) || found;
 }
 
 bool Database::RestorePendingObjects() { return storage_->RestorePendingObjects(); }

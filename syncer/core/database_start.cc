@@ -79,16 +79,17 @@ bool Database::InitializeIndexes(const Payload& primed, Changes* changes) {
 
 void Database::EnableThumbnailParcels() {
   storage_->EnableThumbnailParcels();
-  constexpr char kMarker[] = "parcels_initialized";
-  if (!preferences_->Get(kMarker).empty()) return;
-  preferences_->Set(kMarker, std::to_string(timestamp()));
-  LOG(INFO) << "Downloading parcels for the first time";
-  Changes changes(Changes::kServiceAnswer);
-  storage_->RequestDocumentParcels(&changes);
+  RunOnce("parcels_initialized", [this] {
+    LOG(INFO) << "Downloading parcels for the first time";
+    Changes changes(Changes::kServiceAnswer);
+    return storage_->RequestDocumentParcels(&changes);
+  });
 }
 
 bool Database::RunOnce(const std::string& marker, const std::function<bool()>& step) {
-  if (!preferences_->Get(marker).empty()) return true;
+  // Where the marker can't be read the step waits for the next start: some destroy if run twice.
+  const std::optional<std::string> done = preferences_->Read(marker);
+  if (!done || !done->empty()) return true;
   if (!step()) return false;
   preferences_->Set(marker, std::to_string(timestamp()));
   return true;
@@ -180,8 +181,9 @@ bool Database::RebuildIndexesForType(proto::id::Type type) {
   LOG(INFO) << "Upgrading indexes for " << name;
   leveldb::WriteBatch batch;
   Changes changes(Changes::kLocalStep);
-  index_store_->DeletePrefix(&batch, Type::Get(type)->NewMessage()->GetDescriptor()->name() + "/");
-  bool complete = PutIndexEntries(type, &batch, &changes);
+  const std::string family = Type::Get(type)->NewMessage()->GetDescriptor()->name();
+  bool complete =
+      index_store_->DeletePrefix(&batch, family + "/") && PutIndexEntries(type, &batch, &changes);
   // The list of joined workgroups goes by the workgroups' name, but their members' records make it.
   if (type == proto::id::WORKGROUP) {
     complete = PutIndexEntries(proto::id::WORKGROUP_MEMBER, &batch, &changes) && complete;
@@ -200,7 +202,7 @@ bool Database::RebuildIndexes(Changes* changes) {
   const Stopwatch stopwatch;
   LOG(INFO) << "Upgrading indexes for all types.";
   leveldb::WriteBatch batch;
-  index_store_->DeleteAll(&batch);
+  if (!index_store_->DeleteAll(&batch)) return false;
   const leveldb::Status read = storage_->ReadAllObjects(
       [&](const Type& type, const leveldb::Slice&, const Object& object) {
         type.UpdateIndexes(&batch, index_store_.get(), user_id_, object, false, changes);

@@ -261,6 +261,6 @@ bool Database::VerifyChecksums(uint64_t* combined, std::string id_prefix) const 
   return checksum_->Verify(storage_.get(), combined, std::move(id_prefix));
 }
 
-bool Database::Empty() const { return preferences_->Get(kMinUpdated).empty(); }
+bool Database::Empty() const { return preferences_->Read(kMinUpdated) == ""; }
 
 }  // namespace syncer

@@ -51,57 +51,62 @@ RowSum SumRow(const CellChunk_Row& row) {
 
 Checksum::Checksum(leveldb::DB* db) : db_(db) {}
 
-void Checksum::Update(leveldb::WriteBatch* batch, const Type& type, const Object& object) {
+bool Checksum::Update(leveldb::WriteBatch* batch, const Type& type, const Object& object) {
   const std::string id = type.id(object);
   const std::string root_id = type.root_id(object);
   const int64_t sequence = type.sequence(object);
   const uint64_t part_checksum = type.part_checksum(object);
   if (!HOLDS(!ID::IsTempId(id)) || !HOLDS(!id.empty()) || !HOLDS(!root_id.empty()) ||
       !HOLDS(sequence != 0)) {
-    return;
+    return true;
   }
   if (part_checksum == 0 && !MayLackChecksum(type, object)) {
     LOG(ERROR) << "part_checksum for " << id << " is zero";
   }
 
   ChecksumValue stored;
-  uint64_t delta = part_checksum;
-  if (ReadRecord(db_, ObjectChecksumKey(id), &stored).ok()) delta ^= stored.hash();
+  ChecksumValue stored_root;
+  if (!ReadRecordIfAny(db_, ObjectChecksumKey(id), &stored) ||
+      !ReadRecordIfAny(db_, RootChecksumKey(root_id), &stored_root)) {
+    return false;
+  }
+  const uint64_t delta = part_checksum ^ stored.hash();
   ChecksumValue value;
   value.set_hash(part_checksum);
   PutRecord(batch, ObjectChecksumKey(id), value);
 
-  UpdateGroupChecksum(batch, root_id, ID::Type(id), delta, sequence,
-                      part_checksum == kResyncChecksum);
+  if (!UpdateGroupChecksum(batch, root_id, ID::Type(id), delta, sequence,
+                           part_checksum == kResyncChecksum)) {
+    return false;
+  }
 
   const bool is_root = id == root_id;
   ChecksumValue root;
-  root.set_hash(part_checksum);
-  if (is_root && type.deleted(object)) root.set_deleted(true);
+  root.set_hash(stored_root.has_hash() ? stored_root.hash() ^ delta : part_checksum);
+  if (is_root ? type.deleted(object) : stored_root.deleted()) root.set_deleted(true);
   if (is_root && type.is_guest(object)) root.set_is_guest(true);
-  if (ReadRecord(db_, RootChecksumKey(root_id), &stored).ok()) {
-    root.set_hash(stored.hash() ^ delta);
-    if (!is_root && stored.deleted()) root.set_deleted(true);
-  }
   PutRecord(batch, RootChecksumKey(root_id), root);
   batch->Put(FreshMarkerKey(root_id), "");
+  return true;
 }
 
-void Checksum::UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string& root_id,
+bool Checksum::UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string& root_id,
                                    proto::id::Type group, uint64_t delta, int64_t sequence,
                                    bool mark_for_resync) {
   const std::string key = GroupChecksumKey(root_id, group);
   ChecksumValue value;
-  if (ReadRecord(db_, key, &value).ok() && mark_for_resync) ClearGroupMarkers(&value);
+  if (!ReadRecordIfAny(db_, key, &value)) return false;
+  if (mark_for_resync) ClearGroupMarkers(&value);
   value.set_hash(value.hash() ^ delta);
   value.set_sequence(std::max<int64_t>(value.sequence(), sequence));
   PutRecord(batch, key, value);
+  return true;
 }
 
-void Checksum::UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chunk) {
+bool Checksum::UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chunk) {
   const std::string& thread_id = chunk.thread_id();
   const std::string row_id = chunk.rows_size() > 0 ? chunk.rows(0).row_id() : "";
-  if (!HOLDS(!thread_id.empty()) || !HOLDS(!row_id.empty())) return;
+  if (!HOLDS(!thread_id.empty()) || !HOLDS(!row_id.empty())) return true;
   uint64_t row_checksum = 0;
   int64_t sequence = 0;
   for (const CellChunk_Row& row : chunk.rows()) {
@@ -109,11 +114,11 @@ void Checksum::UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chun
     row_checksum ^= sum.checksum;
     sequence = std::max(sequence, sum.sequence);
   }
-  if (!HOLDS(row_checksum != 0) || !HOLDS(sequence != 0)) return;
+  if (!HOLDS(row_checksum != 0) || !HOLDS(sequence != 0)) return true;
 
   const std::string key = RowGroupChecksumKey(thread_id, row_id);
   RowChecksums rows;
-  ReadRecord(db_, key, &rows);
+  if (!ReadRecordIfAny(db_, key, &rows)) return false;
   auto* checksums = rows.mutable_checksums();
   auto row = std::find_if(checksums->begin(), checksums->end(),
                           [&](const RowChecksum& entry) { return entry.row_id() == row_id; });
@@ -126,45 +131,55 @@ void Checksum::UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chun
   row->set_sequence(std::max<int64_t>(row->sequence(), sequence));
   PutRecord(batch, key, rows);
 
-  UpdateGroupChecksum(batch, thread_id, proto::id::CELL_SECTION, delta, sequence, false);
-
   ChecksumValue stored;
-  ReadRecord(db_, RootChecksumKey(thread_id), &stored);
+  if (!UpdateGroupChecksum(batch, thread_id, proto::id::CELL_SECTION, delta, sequence, false) ||
+      !ReadRecordIfAny(db_, RootChecksumKey(thread_id), &stored)) {
+    return false;
+  }
   ChecksumValue root;
   root.set_hash(stored.hash() ^ delta);
   if (stored.deleted()) root.set_deleted(true);
   PutRecord(batch, RootChecksumKey(thread_id), root);
+  return true;
 }
 
 namespace {
 
-// XORs a hash out of a stored value. False where there is no such value.
-bool TakeOut(leveldb::DB* db, leveldb::WriteBatch* batch, const std::string& key, uint64_t hash) {
-  ChecksumValue value;
-  if (!ReadRecord(db, key, &value).ok()) return false;
-  value.set_hash(value.hash() ^ hash);
-  PutRecord(batch, key, value);
-  return true;
+// XORs a hash out of a group and its root. Not found where one of them has no value.
+leveldb::Status TakeOut(leveldb::DB* db, leveldb::WriteBatch* batch, const std::string& root_id,
+                        proto::id::Type group, uint64_t hash) {
+  for (const std::string& key : {GroupChecksumKey(root_id, group), RootChecksumKey(root_id)}) {
+    ChecksumValue value;
+    const leveldb::Status status = ReadRecord(db, key, &value);
+    if (!status.ok()) return status;
+    value.set_hash(value.hash() ^ hash);
+    PutRecord(batch, key, value);
+  }
+  return leveldb::Status::OK();
 }
 
 }  // namespace
 
-bool Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type, const Object& object) {
+leveldb::Status Checksum::Tombstone(leveldb::WriteBatch* batch, const Type& type,
+                                    const Object& object) {
   const std::string id = type.id(object);
   const std::string root_id = type.root_id(object);
-  if (!HOLDS(!ID::IsTempId(id)) || !HOLDS(!id.empty()) || !HOLDS(!root_id.empty())) return false;
+  if (!HOLDS(!ID::IsTempId(id)) || !HOLDS(!id.empty()) || !HOLDS(!root_id.empty())) {
+    return leveldb::Status::NotFound(id);
+  }
 
   ChecksumValue value;
-  if (!ReadRecord(db_, ObjectChecksumKey(id), &value).ok()) return false;
+  const leveldb::Status status = ReadRecord(db_, ObjectChecksumKey(id), &value);
+  if (!status.ok()) return status;
   batch->Delete(ObjectChecksumKey(id));
-  return TakeOut(db_, batch, GroupChecksumKey(root_id, ID::Type(id)), value.hash()) &&
-         TakeOut(db_, batch, RootChecksumKey(root_id), value.hash());
+  return TakeOut(db_, batch, root_id, ID::Type(id), value.hash());
 }
 
-bool Checksum::TombstoneCellChunks(leveldb::WriteBatch* batch, const std::string& root_id,
-                                   std::set<std::string>* row_ids, bool* more) {
+leveldb::Status Checksum::TombstoneCellChunks(leveldb::WriteBatch* batch,
+                                              const std::string& root_id,
+                                              std::set<std::string>* row_ids, bool* more) {
   *more = false;
-  if (!HOLDS(!root_id.empty())) return false;
+  if (!HOLDS(!root_id.empty())) return leveldb::Status::NotFound(root_id);
   constexpr int kRowsPerPass = 100;
   const std::string prefix = RowChecksumKeyPrefix(root_id);
   int count = 0;
@@ -185,9 +200,7 @@ bool Checksum::TombstoneCellChunks(leveldb::WriteBatch* batch, const std::string
         return !*more;
       },
       Snapshot::Cache::kLeave);
-  return status.ok() &&
-         TakeOut(db_, batch, GroupChecksumKey(root_id, proto::id::CELL_SECTION), hash) &&
-         TakeOut(db_, batch, RootChecksumKey(root_id), hash);
+  return status.ok() ? TakeOut(db_, batch, root_id, proto::id::CELL_SECTION, hash) : status;
 }
 
 bool Checksum::MarkRootIdChecksummed(const std::string& root_id) {
@@ -224,13 +237,15 @@ void Checksum::LoadChecksummedRootIds() {
 bool Checksum::PromoteFreshRootIds(Changes* changes) {
   std::set<std::string> root_ids;
   leveldb::WriteBatch batch;
-  ScanPrefix(db_, FreshMarkerKey(""), [&](const leveldb::Slice& rest, const leveldb::Slice&) {
-    const std::string root_id = rest.ToString();
-    batch.Delete(FreshMarkerKey(root_id));
-    batch.Put(SafeMarkerKey(root_id), "");
-    root_ids.insert(root_id);
-    return true;
-  });
+  const leveldb::Status scanned =
+      ScanPrefix(db_, FreshMarkerKey(""), [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+        const std::string root_id = rest.ToString();
+        batch.Delete(FreshMarkerKey(root_id));
+        batch.Put(SafeMarkerKey(root_id), "");
+        root_ids.insert(root_id);
+        return true;
+      });
+  if (!scanned.ok()) return false;
   if (root_ids.empty()) return true;
   const leveldb::Status status = db_->Write(leveldb::WriteOptions(), &batch);
   if (!Storage::CheckWriteStatus(status, changes, delegate_)) return false;

@@ -1,6 +1,8 @@
 #ifndef SYNCER_CORE_CHECKSUM_CHECKSUM_H_
 #define SYNCER_CORE_CHECKSUM_CHECKSUM_H_
 
+#include <leveldb/status.h>
+
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -47,15 +49,16 @@ class Checksum {
 
   void set_delegate(NetworkDelegate* delegate) { delegate_ = delegate; }
 
-  // Folds a stored object, or a spreadsheet row, in.
-  void Update(leveldb::WriteBatch* batch, const Type& type, const Object& object);
-  void UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chunk);
+  // Folds a stored object, or a spreadsheet row, in. False when a value could not be read: the
+  // batch must not be written then.
+  bool Update(leveldb::WriteBatch* batch, const Type& type, const Object& object);
+  bool UpdateCellChunk(leveldb::WriteBatch* batch, const CellChunk& chunk);
 
-  // Takes an object out. False when the service never confirmed it: it must then stay stored.
-  bool Tombstone(leveldb::WriteBatch* batch, const Type& type, const Object& object);
+  // Takes an object out. Not found when the service never confirmed it: it must then stay stored.
+  leveldb::Status Tombstone(leveldb::WriteBatch* batch, const Type& type, const Object& object);
   // Takes the next hundred rows or so of the root out; more tells whether others remain.
-  bool TombstoneCellChunks(leveldb::WriteBatch* batch, const std::string& root_id,
-                           std::set<std::string>* row_ids, bool* more);
+  leveldb::Status TombstoneCellChunks(leveldb::WriteBatch* batch, const std::string& root_id,
+                                      std::set<std::string>* row_ids, bool* more);
 
   // A root is checksummed once it has matched the service: its content is known to be complete.
   bool MarkRootIdChecksummed(const std::string& root_id);
@@ -95,12 +98,13 @@ class Checksum {
                             const std::map<std::string, uint64_t>& rows,
                             bool clear_marker_sequences, Changes* changes);
 
-  // Works all values out again from what is stored and logs each difference; true when there is
-  // none. combined, which may be null, gets the XOR of the roots that were found.
+  // Works all values out again from what is stored and logs each difference; true when all
+  // was read and there is none. combined, which may be null, gets the XOR of the roots that were
+  // found.
   bool Verify(Storage* storage, uint64_t* combined, std::string id_prefix) const;
 
  private:
-  void UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string& root_id,
+  bool UpdateGroupChecksum(leveldb::WriteBatch* batch, const std::string& root_id,
                            proto::id::Type group, uint64_t delta, int64_t sequence,
                            bool mark_for_resync);
 

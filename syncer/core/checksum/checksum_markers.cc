@@ -63,8 +63,10 @@ bool Checksum::UpdateGroupMarkers(const proto::api::RootData& update, Changes* c
   const std::string& root_id = update.root_id();
   const int own_type = ID::Type(root_id);
   Groups groups;
-  ScanGroups(db_, leveldb::ReadOptions(), root_id,
-             [&](proto::id::Type type, const ChecksumValue& group) { groups[type] = group; });
+  const leveldb::Status status =
+      ScanGroups(db_, leveldb::ReadOptions(), root_id,
+                 [&](proto::id::Type type, const ChecksumValue& group) { groups[type] = group; });
+  if (!Storage::CheckWriteStatus(status, changes, delegate_)) return false;
   std::set<int> dirty;
 
   const RootMetadata metadata =
@@ -107,6 +109,10 @@ bool Checksum::ApplyObjectChecksums(const std::string& root_id, std::set<proto::
                                     const std::map<std::string, uint64_t>& objects,
                                     const std::map<std::string, uint64_t>& rows,
                                     bool clear_marker_sequences, Changes* changes) {
+  const auto read = [&](const std::string& key, google::protobuf::MessageLite* out) {
+    const leveldb::Status status = ReadRecord(db_, key, out);
+    return status.IsNotFound() || Storage::CheckWriteStatus(status, changes, delegate_);
+  };
   leveldb::WriteBatch batch;
   uint64_t root_hash = 0;
   std::map<int, uint64_t> groups;
@@ -124,7 +130,7 @@ bool Checksum::ApplyObjectChecksums(const std::string& root_id, std::set<proto::
   for (const auto& [row_id, checksum] : rows) {
     const std::string key = RowGroupChecksumKey(root_id, row_id);
     const auto [row_group, is_new] = row_groups.try_emplace(key);
-    if (is_new) ReadRecord(db_, key, &row_group->second);
+    if (is_new && !read(key, &row_group->second)) return false;
     RowChecksum* row = nullptr;
     for (RowChecksum& entry : *row_group->second.mutable_checksums()) {
       if (entry.row_id() == row_id) row = &entry;
@@ -142,7 +148,7 @@ bool Checksum::ApplyObjectChecksums(const std::string& root_id, std::set<proto::
   for (const auto& [type, hash] : groups) {
     const std::string key = GroupChecksumKey(root_id, type);
     ChecksumValue value;
-    ReadRecord(db_, key, &value);
+    if (!read(key, &value)) return false;
     if (clear_marker_sequences) {
       ClearGroupMarkers(&value);
       value.clear_root_metadata();
@@ -152,7 +158,7 @@ bool Checksum::ApplyObjectChecksums(const std::string& root_id, std::set<proto::
   }
 
   ChecksumValue stored;
-  ReadRecord(db_, RootChecksumKey(root_id), &stored);
+  if (!read(RootChecksumKey(root_id), &stored)) return false;
   ChecksumValue root;
   root.set_hash(root_hash);
   if (stored.deleted()) root.set_deleted(true);

@@ -40,8 +40,7 @@ class ChecksumTest : public ::testing::Test {
 
   void Fold(const Object& object) {
     Apply([&](leveldb::WriteBatch* batch) {
-      checksum().Update(batch, *Type::Get(object), object);
-      return true;
+      return checksum().Update(batch, *Type::Get(object), object);
     });
   }
 
@@ -75,10 +74,7 @@ class ChecksumTest : public ::testing::Test {
       cell->set_part_checksum(part_checksum);
       cell->set_sequence(sequence);
     }
-    Apply([&](leveldb::WriteBatch* batch) {
-      checksum().UpdateCellChunk(batch, chunk);
-      return true;
-    });
+    Apply([&](leveldb::WriteBatch* batch) { return checksum().UpdateCellChunk(batch, chunk); });
   }
 
   std::string Value(const std::string& key) {
@@ -171,7 +167,7 @@ TEST_F(ChecksumTest, ATombstoneTakesOutWhatTheServiceConfirmed) {
     message.set_id(id);
     message.set_root_id(kThread);
     return Apply([&](leveldb::WriteBatch* batch) {
-      return checksum().Tombstone(batch, *Type::Get(message), message);
+      return checksum().Tombstone(batch, *Type::Get(message), message).ok();
     });
   };
   EXPECT_FALSE(tombstone("temp:Dmessage"));
@@ -195,7 +191,7 @@ TEST_F(ChecksumTest, RowsGoInPasses) {
   for (bool more = true; more;) {
     std::set<std::string> row_ids;
     ASSERT_TRUE(Apply([&](leveldb::WriteBatch* batch) {
-      return checksum().TombstoneCellChunks(batch, kThread, &row_ids, &more);
+      return checksum().TombstoneCellChunks(batch, kThread, &row_ids, &more).ok();
     }));
     passes.emplace_back(row_ids.size(), more);
   }

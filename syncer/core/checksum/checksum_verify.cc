@@ -47,16 +47,25 @@ class Verifier {
   int Scan(const std::string& level, Visit visit) {
     int count = 0;
     const std::string prefix = level + id_prefix_;
-    ScanPrefix(db_, snapshot_.options(), prefix,
-               [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
-                 const std::string key = prefix + rest.ToString();
-                 Record record;
-                 ParseRecord(key, value, &record);
-                 ++count;
-                 visit(key, record);
-                 return true;
-               });
+    const leveldb::Status status =
+        ScanPrefix(db_, snapshot_.options(), prefix,
+                   [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
+                     const std::string key = prefix + rest.ToString();
+                     Record record;
+                     ParseRecord(key, value, &record);
+                     ++count;
+                     visit(key, record);
+                     return true;
+                   });
+    CheckRead(prefix, status);
     return count;
+  }
+
+  // What wasn't read isn't proven.
+  void CheckRead(const std::string& what, const leveldb::Status& status) {
+    if (status.ok()) return;
+    ++mismatches_;
+    LOG(ERROR) << "SYNCER Cannot verify " << what << ": " << status.ToString();
   }
 
   void ReportMissing(const char* what, const Values& values) {
@@ -93,11 +102,12 @@ class Verifier {
 };
 
 void Verifier::Compute(const Storage& storage) {
-  storage.ReadAllObjects(
+  const leveldb::Status status = storage.ReadAllObjects(
       [this](const Type& type, const leveldb::Slice& id, const Object& object) {
         if (!ID::IsTempId(id) && HasChecksum(type.type())) Add(type, id.ToString(), object);
       },
       id_prefix_);
+  CheckRead("the objects", status);
   LOG(INFO) << "Read " << objects_.size() + cells_ << " total objects";
 }
 

@@ -91,9 +91,9 @@ bool IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string&
   return true;
 }
 
-void IndexStore::DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const {
+bool IndexStore::DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const {
   const std::string full_prefix = kIndexPrefix + prefix;
-  ScanEntries(db_, full_prefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+  return ScanEntries(db_, full_prefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
     batch->Delete(full_prefix + rest.ToString());
     return true;
   });

@@ -46,8 +46,9 @@ class IndexStore {
                         const std::string& new_parent_id, const std::vector<const char*>& families,
                         Changes* changes) const;
 
-  void DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const;
-  void DeleteAll(leveldb::WriteBatch* batch) const { DeletePrefix(batch, ""); }
+  // False when some entries could not be read.
+  bool DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const;
+  bool DeleteAll(leveldb::WriteBatch* batch) const { return DeletePrefix(batch, ""); }
 
  private:
   leveldb::DB* const db_;

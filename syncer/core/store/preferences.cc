@@ -25,10 +25,12 @@ bool Preferences::Set(const std::string& name, const std::string& value) {
   return db_->Put(leveldb::WriteOptions(), Key(name), value).ok();
 }
 
-std::string Preferences::Get(const std::string& name) const {
+std::optional<std::string> Preferences::Read(const std::string& name) const {
   std::string value;
-  if (!db_->Get(leveldb::ReadOptions(), Key(name), &value).ok()) return "";
-  return value;
+  const leveldb::Status status = db_->Get(leveldb::ReadOptions(), Key(name), &value);
+  if (!ReadFailed(status)) return value;
+  LOG(ERROR) << "SYNCER Cannot read the preference " << name << ": " << status.ToString();
+  return std::nullopt;
 }
 
 void Preferences::GetAll(std::map<std::string, std::string>* values) const {
@@ -42,8 +44,7 @@ void Preferences::GetAll(std::map<std::string, std::string>* values) const {
 
 void Preferences::GetRolloutState(proto::rollouts::RolloutState* state) {
   const Lock lock(&mutex_);
-  LoadRolloutState();
-  *state = *rollout_state_;
+  *state = LoadRolloutState() ? *rollout_state_ : proto::rollouts::RolloutState();
 }
 
 void Preferences::SetRolloutState(const proto::rollouts::RolloutState& state, Changes* changes) {
@@ -54,11 +55,14 @@ void Preferences::SetRolloutState(const proto::rollouts::RolloutState& state, Ch
   rollout_state_ = std::make_unique<proto::rollouts::RolloutState>(state);
 }
 
-void Preferences::LoadRolloutState() {
-  if (rollout_state_) return;
+bool Preferences::LoadRolloutState() {
+  if (rollout_state_) return true;
+  const std::optional<std::string> stored = Read(kRolloutState);
+  if (!stored) return false;
   rollout_state_ = std::make_unique<proto::rollouts::RolloutState>();
   // Flags that were read in part would be a mix that nobody chose.
-  if (!rollout_state_->ParsePartialFromString(Get(kRolloutState))) rollout_state_->Clear();
+  if (!rollout_state_->ParsePartialFromString(*stored)) rollout_state_->Clear();
+  return true;
 }
 
 }  // namespace syncer

@@ -3,6 +3,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "syncer/core/base/mutex.h"
@@ -36,16 +37,18 @@ class Preferences {
   static std::string Key(const std::string& name);
 
   bool Set(const std::string& name, const std::string& value);
-  // Empty where there is none.
-  std::string Get(const std::string& name) const;
+  // Empty where there is none; nothing, and logged, when the store can't tell.
+  std::optional<std::string> Read(const std::string& name) const;
+  // Empty in both cases: not for what decides a write.
+  std::string Get(const std::string& name) const { return Read(name).value_or(""); }
   void GetAll(std::map<std::string, std::string>* values) const;
 
   void GetRolloutState(proto::rollouts::RolloutState* state);
   void SetRolloutState(const proto::rollouts::RolloutState& state, Changes* changes);
 
  private:
-  // Under the lock.
-  void LoadRolloutState();
+  // Under the lock. False when they could not be read: the next call tries again.
+  bool LoadRolloutState();
 
   leveldb::DB* const db_;
   Mutex mutex_;

@@ -86,6 +86,14 @@ leveldb::Status ReadRecord(leveldb::DB* db, const leveldb::Slice& key,
   return ReadRecord(db, leveldb::ReadOptions(), key, out);
 }
 
+bool ReadRecordIfAny(leveldb::DB* db, const leveldb::Slice& key,
+                     google::protobuf::MessageLite* out) {
+  const leveldb::Status status = ReadRecord(db, key, out);
+  if (!ReadFailed(status)) return true;
+  LOG(ERROR) << "SYNCER Cannot read " << key.ToString() << ": " << status.ToString();
+  return false;
+}
+
 void PutRecord(leveldb::WriteBatch* batch, const leveldb::Slice& key,
                const google::protobuf::MessageLite& record) {
   batch->Put(key, record.SerializePartialAsString());

@@ -62,6 +62,15 @@ leveldb::Status ReadRecord(leveldb::DB* db, const leveldb::ReadOptions& options,
                            const leveldb::Slice& key, google::protobuf::MessageLite* out);
 leveldb::Status ReadRecord(leveldb::DB* db, const leveldb::Slice& key,
                            google::protobuf::MessageLite* out);
+// For a record that is changed and written back: leaves out as it is where there is none. False,
+// and logged, when the store can't tell.
+bool ReadRecordIfAny(leveldb::DB* db, const leveldb::Slice& key,
+                     google::protobuf::MessageLite* out);
+
+// Whether a point read told neither "found" nor "absent".
+inline bool ReadFailed(const leveldb::Status& status) {
+  return !status.ok() && !status.IsNotFound();
+}
 
 void PutRecord(leveldb::WriteBatch* batch, const leveldb::Slice& key,
                const google::protobuf::MessageLite& record);

@@ -120,13 +120,14 @@ class Storage {
   // The parts of all writes, for the store's own files and the type strategies. The caller holds
   // the lock.
 
-  // Puts the object and all that is derived from it into the batch.
-  void WriteObject(const Type& type, const Object& object, leveldb::WriteBatch* batch,
+  // Puts the object and all that is derived from it into the batch. False when a read
+  // failed: the batch must not be written then.
+  bool WriteObject(const Type& type, const Object& object, leveldb::WriteBatch* batch,
                    Changes* changes);
-  // Takes out what was derived from the stored copy, and the copy itself where the id changes. Call
-  // WriteObject for the new one after it.
-  void OverwriteExisting(const Type& type, const Object& object, const Object& existing,
-                         leveldb::WriteBatch* batch, Changes* changes);
+  // Takes out what was derived from the copy that was read under old_id, and the copy itself
+  // where the id changes. Call WriteObject for the new one after it.
+  void OverwriteExisting(const Type& type, const Object& object, const std::string& old_id,
+                         const Object& existing, leveldb::WriteBatch* batch, Changes* changes);
   // Puts only the value: for a change that nothing is derived from.
   void UpdateDirtyObject(const leveldb::Slice& id, const Object& object,
                          leveldb::WriteBatch* batch);
@@ -137,7 +138,8 @@ class Storage {
 
   bool ReadCellChunk(CellChunk* out, bool follow_temp_ids, const leveldb::Slice& thread_id,
                      const leveldb::Slice& row_id) const;
-  void WriteCellChunk(const std::string& thread_id, const std::string& row_id,
+  // False as for WriteObject.
+  bool WriteCellChunk(const std::string& thread_id, const std::string& row_id,
                       const CellChunk& chunk, leveldb::WriteBatch* batch, Changes* changes);
 
   using CellCallback = std::function<void(const Section& incoming, Section* stored)>;
@@ -156,8 +158,9 @@ class Storage {
 
   // storage_dirty.cc -----------------------------------------------------------------------------
 
-  void ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const;
-  void ForEachDirtyChunk(const std::function<void(const leveldb::Slice& thread_id,
+  // Both are false when some could not be read.
+  bool ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const;
+  bool ForEachDirtyChunk(const std::function<void(const leveldb::Slice& thread_id,
                                                   const leveldb::Slice& row_id)>& visit) const;
   // In an open write scope: offers the unsent objects of these types that were made here and name
   // the parent's temporary id anywhere; puts those into the batch that the callback has changed.
@@ -201,7 +204,8 @@ class Storage {
   bool RequestDocumentParcels(Changes* changes);
   // The pending loop has processed a manifest.
   bool FinalizeParcels(const Parcel& parcel, Changes* changes);
-  // True when there is at least one. All append but ReadParcelDownloads.
+  // True when there is at least one. All append but ReadParcelDownloads. Unless all could be
+  // read they give none: the files of a manifest that is left out would be deleted.
   bool ReadParcels(const std::string& key_prefix, std::vector<Parcel>* out);
   bool ReadParcelDownloads(google::protobuf::RepeatedPtrField<Parcel>* out);
   bool ReadPendingParcels(std::vector<Parcel>* out);
@@ -311,7 +315,8 @@ class Storage {
                              const std::string& version);
   // Moves what the open scope let go of into the batch.
   void DeleteDereferencedParcels(leveldb::WriteBatch* batch);
-  bool AddPendingParcel(const Parcel& parcel, leveldb::WriteBatch* batch);
+  // False when the versions that are stored could not be read.
+  bool AddPendingParcel(const Parcel& parcel, leveldb::WriteBatch* batch, Changes* changes);
 
   // Deletes the oldest snapshots until the rest takes no more than the room. Takes and returns the
   // bytes of all.

@@ -44,7 +44,7 @@ bool Storage::ReadCellChunk(CellChunk* out, bool follow_temp_ids, const leveldb:
   return FindCellChunk(out, follow_temp_ids, thread_id, row_id).ok();
 }
 
-void Storage::WriteCellChunk(const std::string& thread_id, const std::string& row_id,
+bool Storage::WriteCellChunk(const std::string& thread_id, const std::string& row_id,
                              const CellChunk& chunk, leveldb::WriteBatch* batch, Changes* changes) {
   PutRecord(batch, ChunkKey(thread_id, row_id), chunk);
   const std::string dirty_key = DirtyChunkKey(thread_id, row_id);
@@ -53,9 +53,10 @@ void Storage::WriteCellChunk(const std::string& thread_id, const std::string& ro
   } else {
     batch->Delete(dirty_key);
     // The service's checksums know neither unsent edits nor rows that it never saw.
-    if (!ID::IsTempId(row_id)) checksum_->UpdateCellChunk(batch, chunk);
+    if (!ID::IsTempId(row_id) && !checksum_->UpdateCellChunk(batch, chunk)) return false;
   }
   changes->AddCellRow(chunk.document_id(), chunk.container_id(), row_id);
+  return true;
 }
 
 bool Storage::ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,

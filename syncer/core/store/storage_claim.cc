@@ -200,25 +200,26 @@ bool Storage::NextClientSequence(const leveldb::ReadOptions& options, leveldb::W
 bool Storage::RestorePendingObjects() {
   const Lock lock(&mutex_);
   leveldb::WriteBatch batch;
-  ForEachDirtyId([&](const leveldb::Slice& id) {
+  bool all_read = true;
+  const bool objects_seen = ForEachDirtyId([&](const leveldb::Slice& id) {
     const std::unique_ptr<Object> object = Type::Get(id)->NewMessage();
-    if (object != nullptr && Read(id, object.get(), false) &&
-        MarkPendingFieldsDirty(object.get())) {
-      UpdateDirtyObject(id, *object, &batch);
-    }
+    bool is_stored = false;
+    if (object != nullptr && !TryRead(id, object.get(), &is_stored)) all_read = false;
+    if (is_stored && MarkPendingFieldsDirty(object.get())) UpdateDirtyObject(id, *object, &batch);
   });
-  ForEachDirtyChunk([&](const leveldb::Slice& thread_id, const leveldb::Slice& row_id) {
-    CellChunk chunk;
-    if (!ReadCellChunk(&chunk, false, thread_id, row_id)) return;
-    bool changed = false;
-    for (CellChunk::Row& row : *chunk.mutable_rows()) {
-      for (CellChunk::Cell& cell : *row.mutable_cells()) {
-        if (MarkPendingFieldsDirty(cell.mutable_cell_section())) changed = true;
-      }
-    }
-    if (changed) PutRecord(&batch, ChunkKey(thread_id, row_id), chunk);
-  });
-  return Commit(&batch, nullptr);
+  const bool rows_seen =
+      ForEachDirtyChunk([&](const leveldb::Slice& thread_id, const leveldb::Slice& row_id) {
+        CellChunk chunk;
+        if (!ReadRecordIfAny(db_, ChunkKey(thread_id, row_id), &chunk)) all_read = false;
+        bool changed = false;
+        for (CellChunk::Row& row : *chunk.mutable_rows()) {
+          for (CellChunk::Cell& cell : *row.mutable_cells()) {
+            if (MarkPendingFieldsDirty(cell.mutable_cell_section())) changed = true;
+          }
+        }
+        if (changed) PutRecord(&batch, ChunkKey(thread_id, row_id), chunk);
+      });
+  return Commit(&batch, nullptr) && objects_seen && rows_seen && all_read;
 }
 
 }  // namespace syncer

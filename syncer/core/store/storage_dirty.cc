@@ -49,22 +49,26 @@ void FindTempIds(const Object& record, std::set<std::string>* ids) {
 
 }  // namespace
 
-void Storage::ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const {
-  ScanPrefix(db_, kDirtyPrefix, [&](const leveldb::Slice& id, const leveldb::Slice&) {
-    visit(id);
-    return true;
-  });
+bool Storage::ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const {
+  const leveldb::Status status =
+      ScanPrefix(db_, kDirtyPrefix, [&](const leveldb::Slice& id, const leveldb::Slice&) {
+        visit(id);
+        return true;
+      });
+  return status.ok();
 }
 
-void Storage::ForEachDirtyChunk(
+bool Storage::ForEachDirtyChunk(
     const std::function<void(const leveldb::Slice& thread_id, const leveldb::Slice& row_id)>& visit)
     const {
-  ScanPrefix(db_, kDirtyChunkPrefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
-    if (rest.empty()) return true;
-    const ChunkIds ids = SplitChunkKey(rest);
-    visit(ids.thread_id, ids.row_id);
-    return true;
-  });
+  const leveldb::Status status =
+      ScanPrefix(db_, kDirtyChunkPrefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+        if (rest.empty()) return true;
+        const ChunkIds ids = SplitChunkKey(rest);
+        visit(ids.thread_id, ids.row_id);
+        return true;
+      });
+  return status.ok();
 }
 
 bool Storage::FindUnsentChildren(std::multimap<std::string, std::string>* children) const {

@@ -110,11 +110,11 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
   if (merged == nullptr) return true;
 
   leveldb::WriteBatch batch;
-  if (is_stored) OverwriteExisting(type, answer, *stored, &batch, changes);
+  if (is_stored) OverwriteExisting(type, answer, id, *stored, &batch, changes);
   if (is_created) {
     merged = WithLocalEdits(type, *merged, *created);
     changes->AddTempId(temp_id, id);
-    OverwriteExisting(type, answer, *created, &batch, changes);
+    OverwriteExisting(type, answer, temp_id, *created, &batch, changes);
     local_indexes_->SetStringValue(temp_id, id);
     if (!type.UpdateChildren(&batch, this, *created, temp_id, id, changes)) return false;
     if (type.root_id(answer) == id) checksum_->MarkRootIdChecksummed(id, &batch);
@@ -125,7 +125,7 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
       return false;
     }
   }
-  WriteObject(type, *merged, &batch, changes);
+  if (!WriteObject(type, *merged, &batch, changes)) return false;
   DeleteDereferencedParcels(&batch);
   return Commit(&batch, changes);
 }
@@ -194,6 +194,7 @@ bool Storage::SaveCellRow(const std::string& thread_id, const std::string& docum
                           Changes* changes) {
   leveldb::WriteBatch batch;
   bool changed = false;
+  bool written = true;
   const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
   const bool is_read = ApplyCellSectionsToRow(
       thread_id, document_id, container_id, row_id, cells, replaced_ids, false,
@@ -210,9 +211,11 @@ bool Storage::SaveCellRow(const std::string& thread_id, const std::string& docum
       },
       [&](CellChunk* chunk) {
         if (ReplaceChunkTempIds(thread_id, document_id, row_id, chunk, &batch)) changed = true;
-        if (changed) WriteCellChunk(thread_id, row_id, *chunk, &batch, changes);
+        if (!changed) return;
+        written =
+            WriteCellChunk(thread_id, row_id, *chunk, &batch, changes) && Commit(&batch, changes);
       });
-  return is_read && (!changed || Commit(&batch, changes));
+  return is_read && written;
 }
 
 void Storage::RevertSavePayloadsObject(const std::string& id, Object* object) {
@@ -236,8 +239,7 @@ bool Storage::RevertObject(const std::string& id, const Type& type, Changes* cha
   if (!is_stored) return true;
   RevertSavePayloadsObject(id, object.get());
   leveldb::WriteBatch batch;
-  WriteObject(type, *object, &batch, changes);
-  return Commit(&batch, changes);
+  return WriteObject(type, *object, &batch, changes) && Commit(&batch, changes);
 }
 
 bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answered_ids,
@@ -250,6 +252,7 @@ bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answ
     for (const auto& [row_id, row_cells] : rows) {
       leveldb::WriteBatch batch;
       bool reverted = false;
+      bool written = true;
       const bool is_read = ApplyCellSectionsToRow(
           cells.thread_id(), cells.document_id(), "", row_id, row_cells, {}, true,
           [&](const Section&, Section* stored) {
@@ -259,9 +262,11 @@ bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answ
           [](const Section&, Section*) {},
           [&](CellChunk* chunk) {
             if (!reverted) return;
-            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes);
+            written = WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch,
+                                     changes) &&
+                      Commit(&batch, changes);
           });
-      if (!is_read || (reverted && !Commit(&batch, changes))) return false;
+      if (!is_read || !written) return false;
     }
   }
   return true;

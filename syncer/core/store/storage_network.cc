@@ -65,7 +65,7 @@ bool Storage::ApplyNetworkObject(const std::string& id, const Type& type, const 
       }
       return true;
     }
-    OverwriteExisting(type, object, *stored, &batch, changes);
+    OverwriteExisting(type, object, id, *stored, &batch, changes);
   } else if (const std::string temp_id = type.temp_id(object);
              ID::IsTempId(temp_id) && FitsId(temp_id, object)) {
     // Made here: the answer to its upload will bring it under its real id, with what was edited
@@ -73,7 +73,7 @@ bool Storage::ApplyNetworkObject(const std::string& id, const Type& type, const 
     if (!TryRead(temp_id, stored.get(), &is_stored)) return false;
     if (is_stored && has_unsent_edits(*stored)) return true;
   }
-  WriteObject(type, object, &batch, changes);
+  if (!WriteObject(type, object, &batch, changes)) return false;
   DeleteDereferencedParcels(&batch);
   written_types->insert(ID::Type(id));
   return Commit(&batch, changes);
@@ -110,6 +110,7 @@ bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::strin
                                   const std::vector<const Section*>& cells, Changes* changes) {
   leveldb::WriteBatch batch;
   bool changed = false;
+  bool written = true;
   const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
   const auto replace = [&](const Section& incoming, Section* stored) {
     *stored = incoming;
@@ -124,9 +125,11 @@ bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::strin
       },
       replace,
       [&](CellChunk* chunk) {
-        if (changed) WriteCellChunk(thread_id, row_id, *chunk, &batch, changes);
+        if (!changed) return;
+        written =
+            WriteCellChunk(thread_id, row_id, *chunk, &batch, changes) && Commit(&batch, changes);
       });
-  return is_read && (!changed || Commit(&batch, changes));
+  return is_read && written;
 }
 
 bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
@@ -138,7 +141,7 @@ bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
     RemoveParcelDownloads(&batch, parcel.type(), parcel.key(), parcel.version());
     if (parcel.data().empty()) continue;
     if (parcel.type() == Parcel::ELEMENT_RESOURCE_MANIFEST) {
-      if (AddPendingParcel(parcel, &batch)) changes->AddPendingParcel(parcel.type());
+      if (!AddPendingParcel(parcel, &batch, changes)) return false;
       write_state_->wake_pending_parcels_loop_ = true;
       continue;
     }

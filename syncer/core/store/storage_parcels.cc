@@ -76,19 +76,18 @@ void Storage::DeleteDereferencedParcels(leveldb::WriteBatch* batch) {
   write_state_->dereferenced_parcels_.clear();
 }
 
-bool Storage::AddPendingParcel(const Parcel& parcel, leveldb::WriteBatch* batch) {
+bool Storage::AddPendingParcel(const Parcel& parcel, leveldb::WriteBatch* batch, Changes* changes) {
   const std::unique_ptr<ParcelType> order = ParcelType::Get(parcel.type());
-  if (order == nullptr) return false;
-  Parcel stored;
-  if (ReadParcel(parcel.type(), &stored, parcel.key()) &&
-      !order->Compare(stored.version(), parcel.version())) {
-    return false;
+  if (order == nullptr) return true;
+  const std::string pending_key = ParcelPendingKey(parcel.type(), parcel.key());
+  for (const std::string& key : {ParcelKey(parcel.type(), parcel.key()), pending_key}) {
+    Parcel stored;
+    const leveldb::Status status = ReadRecord(db_, key, &stored);
+    if (ReadFailed(status)) return CheckWriteStatus(status, changes);
+    if (status.ok() && !order->Compare(stored.version(), parcel.version())) return true;
   }
-  if (ReadPendingParcel(parcel.type(), parcel.key(), &stored) &&
-      !order->Compare(stored.version(), parcel.version())) {
-    return false;
-  }
-  PutRecord(batch, ParcelPendingKey(parcel.type(), parcel.key()), parcel);
+  PutRecord(batch, pending_key, parcel);
+  changes->AddPendingParcel(parcel.type());
   return true;
 }
 
@@ -106,10 +105,11 @@ bool Storage::RequestDocumentParcels(Changes* changes) {
   const Lock lock(&mutex_);
   const WriteState state(this);
   const std::unique_ptr<Type> type = Type::Get(proto::id::DOCUMENT);
-  ReadType(proto::id::DOCUMENT, [&](const leveldb::Slice&, const Object& document) {
-    type->UpdateParcels(&batch, this, document, false, changes);
-  });
-  return Commit(&batch, changes);
+  const leveldb::Status status =
+      ReadType(proto::id::DOCUMENT, [&](const leveldb::Slice&, const Object& document) {
+        type->UpdateParcels(&batch, this, document, false, changes);
+      });
+  return CheckWriteStatus(status, changes) && Commit(&batch, changes);
 }
 
 bool Storage::FinalizeParcels(const Parcel& parcel, Changes* changes) {
@@ -118,14 +118,15 @@ bool Storage::FinalizeParcels(const Parcel& parcel, Changes* changes) {
   leveldb::WriteBatch batch;
   const Lock lock(&mutex_);
   Parcel stored;
+  const std::string pending_key = ParcelPendingKey(parcel.type(), parcel.key());
+  leveldb::Status status = ReadRecord(db_, pending_key, &stored);
+  if (ReadFailed(status)) return CheckWriteStatus(status, changes);
   // A newer one that arrived meanwhile waits for the next pass.
-  if (!ReadPendingParcel(parcel.type(), parcel.key(), &stored) ||
-      stored.version() != parcel.version()) {
-    return false;
-  }
-  batch.Delete(ParcelPendingKey(parcel.type(), parcel.key()));
-  if (!ReadParcel(parcel.type(), &stored, parcel.key()) ||
-      order->Compare(stored.version(), parcel.version())) {
+  if (status.IsNotFound() || stored.version() != parcel.version()) return false;
+  batch.Delete(pending_key);
+  status = ReadRecord(db_, ParcelKey(parcel.type(), parcel.key()), &stored);
+  if (ReadFailed(status)) return CheckWriteStatus(status, changes);
+  if (status.IsNotFound() || order->Compare(stored.version(), parcel.version())) {
     PutRecord(&batch, ParcelKey(parcel.type(), parcel.key()), parcel);
     changes->AddParcel(parcel);
   }
@@ -135,10 +136,15 @@ bool Storage::FinalizeParcels(const Parcel& parcel, Changes* changes) {
 bool Storage::ReadParcels(const std::string& key_prefix, std::vector<Parcel>* out) {
   const Lock lock(&mutex_);
   const size_t size_before = out->size();
-  ScanPrefix(db_, key_prefix, [&](const leveldb::Slice&, const leveldb::Slice& value) {
-    ParseRecord(key_prefix, value, &out->emplace_back());
-    return true;
-  });
+  const leveldb::Status status =
+      ScanPrefix(db_, key_prefix, [&](const leveldb::Slice&, const leveldb::Slice& value) {
+        ParseRecord(key_prefix, value, &out->emplace_back());
+        return true;
+      });
+  if (!status.ok()) {
+    LOG(ERROR) << "SYNCER Failed to read " << key_prefix << ": " << status.ToString();
+    out->resize(size_before);
+  }
   return out->size() > size_before;
 }
 

@@ -82,9 +82,11 @@ bool Storage::SaveLocalDocumentSnapshot(const std::string& document_id,
 
   // Each time names one snapshot, also where the clock stands still.
   int64_t time = timestamp();
-  while (
-      db_->Get(leveldb::ReadOptions(), LocalDocumentSnapshotMetadataKey(time), &stored_text).ok()) {
-    ++time;
+  for (;; ++time) {
+    const leveldb::Status taken =
+        db_->Get(leveldb::ReadOptions(), LocalDocumentSnapshotMetadataKey(time), &stored_text);
+    if (taken.IsNotFound()) break;
+    if (!CheckWriteStatus(taken, changes)) return false;
   }
   const std::string total = std::to_string(*stored + value.size());
   const std::string key = LocalDocumentSnapshotKey(document_id, time);

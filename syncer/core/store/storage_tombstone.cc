@@ -35,6 +35,8 @@ leveldb::Status ForEachObjectUnderRoot(
         [&](const leveldb::Slice& rest, const leveldb::Slice& value) {
           const std::string id = id_prefix + rest.ToString();
           ParseRecord(id, value, object.get());
+          // By a damaged id it would take another object's checksum and entries with it.
+          if (type.id(*object) != id) SetId(id, object.get());
           if (type.root_id(*object) == root_id && !ID::IsTempId(id)) visit(id, object.get());
           return true;
         },
@@ -94,7 +96,10 @@ bool Storage::TombstoneObject(const Type& type, const std::string& id, Object* o
   // the checksums differ, and it sends the tombstone again.
   if (type.dirty(*object) || type.pending(*object)) return false;
   leveldb::WriteBatch batch;
-  if (HasChecksum(type.type()) && !checksum_->Tombstone(&batch, type, *object)) return false;
+  if (HasChecksum(type.type())) {
+    const leveldb::Status status = checksum_->Tombstone(&batch, type, *object);
+    if (status.IsNotFound() || !CheckWriteStatus(status, changes)) return false;
+  }
   IndexStore index_store(db_);
   type.UpdateIndexes(&batch, &index_store, local_indexes_->user_id(), *object, true, changes);
   type.UpdateParcels(&batch, this, *object, true, changes);
@@ -117,18 +122,21 @@ void Storage::TombstoneCellSections(const proto::id::GroupTombstone& tombstone, 
   for (bool more = true; more;) {
     leveldb::WriteBatch batch;
     std::set<std::string> row_ids;
-    if (!checksum_->TombstoneCellChunks(&batch, root_id, &row_ids, &more)) break;
+    leveldb::Status status = checksum_->TombstoneCellChunks(&batch, root_id, &row_ids, &more);
+    if (status.IsNotFound()) break;
     int deleted = 0;
     for (const std::string& row_id : row_ids) {
       // A row with unsent edits stays, like an object.
       std::string marker;
-      const std::string marker_key = DirtyChunkKey(root_id, row_id);
-      if (!db_->Get(leveldb::ReadOptions(), marker_key, &marker).IsNotFound()) continue;
+      const leveldb::Status marked =
+          db_->Get(leveldb::ReadOptions(), DirtyChunkKey(root_id, row_id), &marker);
+      if (ReadFailed(marked)) status = marked;
+      if (!marked.IsNotFound()) continue;
       batch.Delete(ChunkKey(root_id, row_id));
       ++deleted;
     }
     // A failed batch leaves the same rows for the next pass: it would never end.
-    if (!Commit(&batch, changes)) break;
+    if (!CheckWriteStatus(status, changes) || !Commit(&batch, changes)) break;
     count += deleted;
   }
   if (count > 0) LOG(DATA) << "TOMBSTONE " << count << " ROWS  (" << root_id << ")";
@@ -187,13 +195,13 @@ bool Storage::ForceResync(proto::id::Type type_code,
       db_, ObjectKey(type_code, ""),
       [&](const leveldb::Slice& id, const leveldb::Slice& value) {
         // Writing a damaged one would make its damage last.
-        if (!ParseRecord(id, value, object.get())) return true;
+        if (!ParseRecord(id, value, object.get()) || type->id(*object) != id) return true;
         if (filter && !filter(*object)) return true;
         type->MarkForResync(object.get());
         leveldb::WriteBatch batch;
-        WriteObject(*type, *object, &batch, &unseen);
+        const bool is_whole = WriteObject(*type, *object, &batch, &unseen);
         DeleteDereferencedParcels(&batch);
-        if (!Commit(&batch, &unseen)) written = false;
+        if (!is_whole || !Commit(&batch, &unseen)) written = false;
         return true;
       },
       Snapshot::Cache::kLeave);

@@ -53,8 +53,8 @@ bool FollowToRealId(const Storage& storage, const Object& object, const std::str
   if (!status.ok()) return status.IsNotFound();
   const std::unique_ptr<Object> edited(object.New());
   edited->CopyFrom(object);
-  edited->GetReflection()->SetString(
-      edited.get(), edited->GetDescriptor()->FindFieldByNumber(Thread::kIdFieldNumber), real_id);
+  SetId(real_id, edited.get());
+  SetId(real_id, current.get());  // the record's own may be damaged
   MarkPendingFieldsDirty(current.get());
   KeepDirtyFields(*edited, current.get());
   *replacement = std::move(current);
@@ -103,10 +103,10 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
     }
     written_types.insert(ID::Type(id));
     const std::unique_ptr<Object> existing(object->New());
-    if (Read(id, existing.get(), false)) {
-      OverwriteExisting(*type, *object, *existing, batch, changes);
-    }
-    WriteObject(*type, *object, batch, changes);
+    bool is_stored = false;
+    if (!TryRead(id, existing.get(), &is_stored)) return false;
+    if (is_stored) OverwriteExisting(*type, *object, id, *existing, batch, changes);
+    if (!WriteObject(*type, *object, batch, changes)) return false;
 
     if (!type->dirty(*object)) continue;
     wrote_dirty = true;
@@ -120,7 +120,9 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
   }
 
   for (const CellChunk* chunk : chunks) {
-    WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, batch, changes);
+    if (!WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, batch, changes)) {
+      return false;
+    }
     if (!CellChunkIsDirty(*chunk)) continue;
     wrote_dirty = true;
     root_ids.insert(chunk->thread_id());
@@ -149,12 +151,12 @@ bool Storage::WriteObjects(const std::vector<const Object*>& objects,
   return true;
 }
 
-void Storage::WriteObject(const Type& type, const Object& object, leveldb::WriteBatch* batch,
+bool Storage::WriteObject(const Type& type, const Object& object, leveldb::WriteBatch* batch,
                           Changes* changes) {
   const std::string id = type.id(object);
   if (ID::IsCellSectionId(id)) {
     LOG(WARN) << "Did not save write to cell: " << id;
-    return;
+    return true;
   }
   PutRecord(batch, ObjectKey(id), object);
   IndexStore index_store(db_);
@@ -165,18 +167,27 @@ void Storage::WriteObject(const Type& type, const Object& object, leveldb::Write
   } else {
     batch->Delete(DirtyKey(id));
     // The service's checksums know neither unsent edits nor objects that it never saw.
-    if (!ID::IsTempId(id)) type.UpdateChecksums(batch, object, checksum_);
+    if (!ID::IsTempId(id) && !type.UpdateChecksums(batch, object, checksum_)) return false;
   }
   type.UpdateLocalIndexes(object, this, local_indexes_, changes);
   changes->AddObject(type, object, false);
+  return true;
 }
 
-void Storage::OverwriteExisting(const Type& type, const Object& object, const Object& existing,
-                                leveldb::WriteBatch* batch, Changes* changes) {
+void Storage::OverwriteExisting(const Type& type, const Object& object, const std::string& old_id,
+                                const Object& existing, leveldb::WriteBatch* batch,
+                                Changes* changes) {
   const std::string new_id = type.id(object);
-  const std::string old_id = type.id(existing);
   if (ID::IsCellSectionId(new_id)) {
     LOG(WARN) << "Did not overwrite cell: " << old_id;
+    return;
+  }
+  if (type.id(existing) != old_id) {
+    // A damaged record: by its own id it would take another object's entries with it.
+    const std::unique_ptr<Object> mended(existing.New());
+    mended->CopyFrom(existing);
+    SetId(old_id, mended.get());
+    OverwriteExisting(type, object, old_id, *mended, batch, changes);
     return;
   }
   IndexStore index_store(db_);

@@ -156,7 +156,7 @@ TEST(StorageWriteTest, AnObjectMovesToItsRealId) {
   leveldb::WriteBatch batch;
   {
     const Lock lock(store.storage->mutex());
-    store.storage->OverwriteExisting(*type, real, local, &batch, &changes);
+    store.storage->OverwriteExisting(*type, real, local.id(), local, &batch, &changes);
     store.storage->WriteObject(*type, real, &batch, &changes);
   }
   ASSERT_TRUE(store.db->Write(leveldb::WriteOptions(), &batch).ok());

@@ -160,9 +160,9 @@ void Type::InitializeObjects(Storage* storage, LocalIndexes* local_indexes, cons
 
 void Type::AddChangedIndexes(const Object&, Changes*) const {}
 
-void Type::UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
+bool Type::UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
                            Checksum* checksum) const {
-  checksum->Update(batch, *this, object);
+  return checksum->Update(batch, *this, object);
 }
 
 void Type::MarkForResync(Object* object) const {
@@ -197,6 +197,10 @@ bool FitsId(const leveldb::Slice& id, const Object& object) {
   if (type >= 62) return false;
   const Kind* const kind = FindKind(type);
   return kind == nullptr || ListOf(*kind)->message_type() == object.GetDescriptor();
+}
+
+void SetId(const std::string& id, Object* object) {
+  object->GetReflection()->SetString(object, object->GetDescriptor()->FindFieldByNumber(kId), id);
 }
 
 bool ForEachObject(const Payload& payload, const ObjectVisitor& visit) {

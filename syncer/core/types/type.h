@@ -73,7 +73,8 @@ class Type {
                                  const Payload& loaded) const;
   // Reports the lists that hold the object.
   virtual void AddChangedIndexes(const Object& object, Changes* changes) const;
-  virtual void UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
+  // False when they could not be read.
+  virtual bool UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
                                Checksum* checksum) const;
   // Makes the next comparison with the service fail for this object, so that it is sent again.
   virtual void MarkForResync(Object* object) const;
@@ -89,6 +90,8 @@ class Type {
 // Whether an object may be stored under the id: the id names a type that has a key, and the object
 // is of that type's class. What comes from outside can put an object into the wrong list.
 bool FitsId(const leveldb::Slice& id, const Object& object);
+
+void SetId(const std::string& id, Object* object);
 
 // Visits the payload's objects, list by list, until visit returns false; returns whether it never
 // did.

@@ -7,11 +7,12 @@
 
 namespace syncer::types {
 
-void Thread::UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
+bool Thread::UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
                              Checksum* checksum) const {
-  checksum->Update(batch, *this, object);
+  if (!checksum->Update(batch, *this, object)) return false;
   const syncer::Thread& thread = Cast(object);
   if (thread.force_root_id_has_checksummed()) checksum->MarkRootIdChecksummed(thread.id(), batch);
+  return true;
 }
 
 void Document::UpdateParcels(leveldb::WriteBatch* batch, Storage* storage, const Object& object,

@@ -79,7 +79,7 @@ class Thread final : public KnownType<syncer::Thread, proto::id::THREAD> {
                           Changes* changes) const override;
   void InitializeObjects(Storage* storage, LocalIndexes* local_indexes,
                          const Payload& loaded) const override;
-  void UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
+  bool UpdateChecksums(leveldb::WriteBatch* batch, const Object& object,
                        Checksum* checksum) const override;
 
  private:
@@ -169,7 +169,9 @@ class FolderWorkgroup final
     : public KnownType<syncer::FolderWorkgroup, proto::id::FOLDER_WORKGROUP> {
  public:
   // These take no part in the checksums.
-  void UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {}
+  bool UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {
+    return true;
+  }
 
  private:
   Entries Lists(const syncer::FolderWorkgroup& link, const std::string& user_id) const override;
@@ -259,7 +261,9 @@ class InvitedCompanyMember final
     : public KnownType<syncer::InvitedCompanyMember, proto::id::INVITED_COMPANY_MEMBER> {
  public:
   // These take no part in the checksums.
-  void UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {}
+  bool UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {
+    return true;
+  }
 
  private:
   Entries Lists(const syncer::InvitedCompanyMember& member,
@@ -271,7 +275,9 @@ class ElementConfig final : public KnownType<syncer::ElementConfig, proto::id::E
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
                           Changes* changes) const override;
   // These take no part in the checksums.
-  void UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {}
+  bool UpdateChecksums(leveldb::WriteBatch*, const Object&, Checksum*) const override {
+    return true;
+  }
 
  private:
   Entries Lists(const syncer::ElementConfig& config, const std::string& user_id) const override;
