@@ -86,30 +86,32 @@ const Server* FindServer(calls::Handler handler) {
       //~{calls::UPDATE_SPREADSHEET_LINK, Serve(&Handlers::UpdateSpreadsheetLink)},
 
       // messages.cc
-      //~{calls::SEND_MESSAGE, Serve(&Handlers::SendMessage)},
-      //~{calls::TOGGLE_MESSAGE_LIKE, Serve(&Handlers::ToggleMessageLike)},
-      //~{calls::DELETE_MESSAGE, Serve(&Handlers::DeleteMessage)},
-      //~{calls::UPDATE_MESSAGE, Serve(&Handlers::UpdateMessage)},
+      {calls::SEND_MESSAGE, Serve(&Handlers::SendMessage)},
+      {calls::TOGGLE_MESSAGE_LIKE, Serve(&Handlers::ToggleMessageLike)},
+      {calls::DELETE_MESSAGE, Serve(&Handlers::DeleteMessage)},
+      {calls::UPDATE_MESSAGE, Serve(&Handlers::UpdateMessage)},
+
+      // start_thread.cc
+      {calls::START_THREAD, Serve(&Handlers::StartThread)},
 
       // threads.cc
-      //~{calls::START_THREAD, Serve(&Handlers::StartThread)},
-      //~{calls::UPDATE_THREAD, Serve(&Handlers::UpdateThread)},
-      //~{calls::DELETE_THREAD, Serve(&Handlers::DeleteThread)},
+      {calls::UPDATE_THREAD, Serve(&Handlers::UpdateThread)},
+      {calls::DELETE_THREAD, Serve(&Handlers::DeleteThread)},
 
       // thread_members.cc
-      //~{calls::UPDATE_THREAD_MEMBERS, Serve(&Handlers::UpdateThreadMembers)},
+      {calls::UPDATE_THREAD_MEMBERS, Serve(&Handlers::UpdateThreadMembers)},
 
       // messaging_presence.cc
-      //~{calls::GET_MESSAGING_PRESENCE, Serve(&Handlers::GetMessagingPresence)},
-      //~{calls::GET_MESSAGING_USERS, Serve(&Handlers::GetMessagingUsers)},
+      {calls::GET_MESSAGING_PRESENCE, Serve(&Handlers::GetMessagingPresence)},
+      {calls::GET_MESSAGING_USERS, Serve(&Handlers::GetMessagingUsers)},
 
       // marks.cc
-      //~{calls::THREAD_MARK_AS_READ, Serve(&Handlers::ThreadMarkAsRead)},
-      //~{calls::MARK_ALL_THREADS_READ, Serve(&Handlers::MarkAllThreadsRead)},
-      //~{calls::MARK_THREADS_AS_OBSERVED, Serve(&Handlers::MarkThreadsAsObserved)},
-      //~{calls::HIDE_THREAD_SHARE_PROMO, Serve(&Handlers::HideThreadSharePromo)},
-      //~{calls::MARK_SIGNALS_AS_SEEN, Serve(&Handlers::MarkSignalsAsSeen)},
-      //~{calls::SET_SIGNALS_READ, Serve(&Handlers::SetSignalsRead)},
+      {calls::THREAD_MARK_AS_READ, Serve(&Handlers::ThreadMarkAsRead)},
+      {calls::MARK_ALL_THREADS_READ, Serve(&Handlers::MarkAllThreadsRead)},
+      {calls::MARK_THREADS_AS_OBSERVED, Serve(&Handlers::MarkThreadsAsObserved)},
+      {calls::HIDE_THREAD_SHARE_PROMO, Serve(&Handlers::HideThreadSharePromo)},
+      {calls::MARK_SIGNALS_AS_SEEN, Serve(&Handlers::MarkSignalsAsSeen)},
+      {calls::SET_SIGNALS_READ, Serve(&Handlers::SetSignalsRead)},
 
       // folders.cc
       //~{calls::CREATE_CHILD_FOLDER, Serve(&Handlers::CreateChildFolder)},

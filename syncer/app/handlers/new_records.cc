@@ -38,6 +38,18 @@ std::unique_ptr<InvitedCompanyMember> NewCompanyInvitation(const std::string& co
 
 }  // namespace
 
+std::unique_ptr<Message> CreateMessage(const Message& composed, const std::string& thread_id,
+                                       const std::string& author_id, int64_t created_usec) {
+  auto message = std::make_unique<Message>(composed);
+  message->set_id(ID::NewTempId(proto::id::MESSAGE));
+  message->add_dirty(Message::kIdFieldNumber);
+  message->set_thread_id(thread_id);
+  message->set_root_id(thread_id);
+  message->set_author_id(author_id);
+  message->set_created_usec(created_usec);
+  return message;
+}
+
 std::unique_ptr<FolderObject> CreateFolderObject(const std::string& folder_id,
                                                  const std::string& object_id) {
   using proto::folders::FolderObjectEnum;

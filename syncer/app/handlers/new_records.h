@@ -1,6 +1,7 @@
 #ifndef SYNCER_APP_HANDLERS_NEW_RECORDS_H_
 #define SYNCER_APP_HANDLERS_NEW_RECORDS_H_
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -18,6 +19,10 @@ std::unique_ptr<Record> NewRecord(proto::id::Type type) {
   record->add_dirty(Record::kIdFieldNumber);
   return record;
 }
+
+// What the user composed, as a new message of a thread.
+std::unique_ptr<Message> CreateMessage(const Message& composed, const std::string& thread_id,
+                                       const std::string& author_id, int64_t created_usec);
 
 // An entry without a position. Null, and logged, unless the object is a thread, a folder or a
 // contact.
