@@ -149,41 +149,40 @@ const Server* FindServer(calls::Handler handler) {
       //~{calls::RESOLVE_FOLDER_SLUG, Serve(&Handlers::ResolveFolderSlug)},
 
       // workgroups.cc
-      //~{calls::UPDATE_WORKGROUP_MEMBERS, Serve(&Handlers::UpdateWorkgroupMembers)},
-      //~{calls::CREATE_WORKGROUP, Serve(&Handlers::CreateWorkgroup)},
-      //~{calls::UPDATE_WORKGROUP, Serve(&Handlers::UpdateWorkgroup)},
-      //~{calls::MARK_WORKGROUPS_AS_OBSERVED, Serve(&Handlers::MarkWorkgroupsAsObserved)},
-      //~{calls::PURGE_WORKGROUP, Serve(&Handlers::PurgeWorkgroup)},
+      {calls::UPDATE_WORKGROUP_MEMBERS, Serve(&Handlers::UpdateWorkgroupMembers)},
+      {calls::CREATE_WORKGROUP, Serve(&Handlers::CreateWorkgroup)},
+      {calls::UPDATE_WORKGROUP, Serve(&Handlers::UpdateWorkgroup)},
+      {calls::MARK_WORKGROUPS_AS_OBSERVED, Serve(&Handlers::MarkWorkgroupsAsObserved)},
+      {calls::PURGE_WORKGROUP, Serve(&Handlers::PurgeWorkgroup)},
 
       // companies.cc
-      //~{calls::GET_COMPANY_MEMBER_IDS_BY_USER_IDS,
-      //~ Serve(&Handlers::GetCompanyMemberIdsByUserIds)},
-      //~{calls::UPDATE_COMPANY_MEMBERS, Serve(&Handlers::UpdateCompanyMembers)},
-      //~{calls::UPDATE_COMPANY, Serve(&Handlers::UpdateCompany)},
+      {calls::GET_COMPANY_MEMBER_IDS_BY_USER_IDS, Serve(&Handlers::GetCompanyMemberIdsByUserIds)},
+      {calls::UPDATE_COMPANY_MEMBERS, Serve(&Handlers::UpdateCompanyMembers)},
+      {calls::UPDATE_COMPANY, Serve(&Handlers::UpdateCompany)},
 
       // users.cc
-      //~{calls::UPDATE_USER, Serve(&Handlers::UpdateUser)},
-      //~{calls::UPDATE_USER_LIMITED, Serve(&Handlers::UpdateUserLimited)},
+      {calls::UPDATE_USER, Serve(&Handlers::UpdateUser)},
+      {calls::UPDATE_USER_LIMITED, Serve(&Handlers::UpdateUserLimited)},
 
       // contacts.cc
-      //~{calls::SAVE_DEVICE_CONTACTS, Serve(&Handlers::SaveDeviceContacts)},
-      //~{calls::ADDRESS_BOOK_CONTACT_GET, Serve(&Handlers::AddressBookContactGet)},
-      //~{calls::CONTACT_GET, Serve(&Handlers::ContactGet)},
-      //~{calls::REMOVE_CONTACT, Serve(&Handlers::RemoveContact)},
-      //~{calls::GET_HOVERCARD_INFO, Serve(&Handlers::GetHovercardInfo)},
+      {calls::SAVE_DEVICE_CONTACTS, Serve(&Handlers::SaveDeviceContacts)},
+      {calls::ADDRESS_BOOK_CONTACT_GET, Serve(&Handlers::AddressBookContactGet)},
+      {calls::CONTACT_GET, Serve(&Handlers::ContactGet)},
+      {calls::REMOVE_CONTACT, Serve(&Handlers::RemoveContact)},
+      {calls::GET_HOVERCARD_INFO, Serve(&Handlers::GetHovercardInfo)},
 
       // documents.cc
-      //~{calls::CREATE_DOCUMENT, Serve(&Handlers::CreateDocument)},
-      //~{calls::UPDATE_DOCUMENT, Serve(&Handlers::UpdateDocument)},
-      //~{calls::DELETE_DOCUMENT, Serve(&Handlers::DeleteDocument)},
-      //~{calls::TOGGLE_SECTION_CHECKED_STATE, Serve(&Handlers::ToggleSectionCheckedState)},
+      {calls::CREATE_DOCUMENT, Serve(&Handlers::CreateDocument)},
+      {calls::UPDATE_DOCUMENT, Serve(&Handlers::UpdateDocument)},
+      {calls::DELETE_DOCUMENT, Serve(&Handlers::DeleteDocument)},
+      {calls::TOGGLE_SECTION_CHECKED_STATE, Serve(&Handlers::ToggleSectionCheckedState)},
 
       // editor.cc
-      //~{calls::UPDATE_FROM_EDITOR, Serve(&Handlers::UpdateFromEditor)},
-      //~{calls::GET_EDITOR_DIAGNOSTIC_REPORT, Serve(&Handlers::GetEditorDiagnosticReport)},
-      //~{calls::RECORD_EDITOR_LOAD, Serve(&Handlers::RecordEditorLoad)},
-      //~{calls::SAVE_LOCAL_DOCUMENT_SNAPSHOT, Serve(&Handlers::SaveLocalDocumentSnapshot)},
-      //~{calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, Serve(&Handlers::GetLocalDocumentSnapshots)},
+      {calls::UPDATE_FROM_EDITOR, Serve(&Handlers::UpdateFromEditor)},
+      {calls::GET_EDITOR_DIAGNOSTIC_REPORT, Serve(&Handlers::GetEditorDiagnosticReport)},
+      {calls::RECORD_EDITOR_LOAD, Serve(&Handlers::RecordEditorLoad)},
+      {calls::SAVE_LOCAL_DOCUMENT_SNAPSHOT, Serve(&Handlers::SaveLocalDocumentSnapshot)},
+      {calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, Serve(&Handlers::GetLocalDocumentSnapshots)},
 
       // elements.cc
       {calls::GET_ELEMENT_FRAME, Serve(&Handlers::GetElementFrame)},
@@ -191,14 +190,14 @@ const Server* FindServer(calls::Handler handler) {
       {calls::DEBUG_ELEMENT_CONFIG, Serve(&Handlers::DebugElementConfig)},
 
       // tasks.cc
-      //~{calls::UPDATE_TASKS, Serve(&Handlers::UpdateTasks)},
+      {calls::UPDATE_TASKS, Serve(&Handlers::UpdateTasks)},
 
       // lookups.cc
-      //~{calls::GET_THREAD_ID_FOR_DOC_ID, Serve(&Handlers::GetThreadIdForDocId)},
-      //~{calls::SEARCH_AUTOCOMPLETE, Serve(&Handlers::SearchAutocomplete)},
-      //~{calls::GET_THREAD_IDS_WITH_TABLES_FROM_LIST,
-      //~ Serve(&Handlers::GetThreadIdsWithTablesFromList)},
-      //~{calls::GET_DOC_PHRASES, Serve(&Handlers::GetDocPhrases)},
+      {calls::GET_THREAD_ID_FOR_DOC_ID, Serve(&Handlers::GetThreadIdForDocId)},
+      {calls::SEARCH_AUTOCOMPLETE, Serve(&Handlers::SearchAutocomplete)},
+      {calls::GET_THREAD_IDS_WITH_TABLES_FROM_LIST,
+       Serve(&Handlers::GetThreadIdsWithTablesFromList)},
+      {calls::GET_DOC_PHRASES, Serve(&Handlers::GetDocPhrases)},
   };
   const auto found = servers.find(handler);
   return found != servers.end() ? &found->second : nullptr;
