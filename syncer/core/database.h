@@ -128,9 +128,10 @@ class Database {
                        google::protobuf::RepeatedPtrField<proto::api::ElementData>* out) const;
 
   bool ChecksumsDiffer() const;
-  // Whether the root is as the service last described it, in this process.
+  // Whether the root is as the service last described it, in this process. Any change ends that.
   bool RootIdIsChecksummed(const std::string& root_id) const;
   uint64_t CombinedRootChecksum() const;
+  // Whether the root was ever known to be complete. That outlasts changes and restarts.
   bool IsRootIdChecksummed(const std::string& root_id) const;
   bool MarkRootIdChecksummed(const std::string& root_id);
   bool VerifyChecksums(uint64_t* combined, std::string id_prefix) const;

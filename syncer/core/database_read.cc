@@ -7,6 +7,7 @@
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
 #include "syncer/core/types/type.h"
 
@@ -81,11 +82,17 @@ bool Database::Write(const std::vector<const Object*>& objects, Changes* changes
 }
 
 bool Database::IsDirty() const {
-  bool found = false;
-  if (!storage_->ForEachDirtyId([&](const leveldb::Slice&) { found = true; }) || found) return true;
-  return !storage_->ForEachDirtyChunk([&](const leveldb::Slice&, const leveldb::Slice&) {
-    found = true;
-  }) || found;
+  for (const char* const prefix : {kDirtyPrefix, kDirtyChunkPrefix}) {
+    bool found = false;
+    const leveldb::Status status =
+        ScanPrefix(db_.get(), prefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+          found = !rest.empty();
+          return !found;
+        });
+    // To say no in doubt would let the user quit, or sign out, over unsent edits.
+    if (found || !status.ok()) return true;
+  }
+  return false;
 }
 
 bool Database::RestorePendingObjects() { return storage_->RestorePendingObjects(); }

@@ -60,15 +60,9 @@ class Handlers {
   Method<calls::LoadData> LoadData;
 
   // service_calls.cc: what only the service can do
-  Method<calls::EditProfile> EditProfile;
   Method<calls::RespondToAccessRequests> RespondToAccessRequests;
   Method<calls::RequestAccess> RequestAccess;
   Method<calls::MoveFolder> MoveFolder;
-  Method<calls::InviteAddressBookContacts> InviteAddressBookContacts;
-  Method<calls::MigrateAccountToSite> MigrateAccountToSite;
-  Method<calls::CloneAccountToSite> CloneAccountToSite;
-  Method<calls::ImportServiceAddressBook> ImportServiceAddressBook;
-  Method<calls::AddContacts> AddContacts;
   Method<calls::RecoverThread> RecoverThread;
   Method<calls::WipeoutThread> WipeoutThread;
   Method<calls::RecordSearchFeedback> RecordSearchFeedback;
@@ -78,6 +72,14 @@ class Handlers {
   Method<calls::ResolveInviteLink> ResolveInviteLink;
   Method<calls::UpdateInsightsData> UpdateInsightsData;
   Method<calls::GetInsightsData> GetInsightsData;
+
+  // service_account.cc: the account and its contacts, at the service
+  Method<calls::EditProfile> EditProfile;
+  Method<calls::InviteAddressBookContacts> InviteAddressBookContacts;
+  Method<calls::MigrateAccountToSite> MigrateAccountToSite;
+  Method<calls::CloneAccountToSite> CloneAccountToSite;
+  Method<calls::ImportServiceAddressBook> ImportServiceAddressBook;
+  Method<calls::AddContacts> AddContacts;
 
   // service_documents.cc: search and versions at the service
   Method<calls::RestoreDocumentVersion> RestoreDocumentVersion;
