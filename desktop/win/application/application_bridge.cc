@@ -6,7 +6,9 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "desktop/win/application/diagnostic.h"
 #include "desktop/win/application/host_script.h"
+#include "desktop/win/application/log_channels.h"
 #include "desktop/win/application/native_bridge.h"
 #include "desktop/win/application/windows_api.h"
 #include "platform/base64.h"
@@ -102,6 +104,15 @@ InitStatus OpenFailure(const leveldb::Status& status) {
 }
 
 }  // namespace
+
+void ApplicationBridge::InitializeLogging() { InitializeLogChannels(); }
+
+void ApplicationBridge::Log(int level, const std::string& file, int line,
+                            const std::string& function, const std::string& message) {
+  LogFromHost(level, file, line, function, message);
+}
+
+std::string ApplicationBridge::GenerateDiagnostic() { return diagnostic::GenerateFile(); }
 
 void ApplicationBridge::SetMainThread() {
   const bool once = main_thread_.exchange(true);

@@ -13,10 +13,11 @@ class DeviceVersion;
 // the host before its first request, and it never changes.
 class DeviceVersion {
  public:
+  // Tells the client's version, and what it runs on. Once, before other threads use a bridge.
   static void Init(const std::string& version, int build, const std::string& system_version,
                    const std::string& make_and_model);
 
-  // Null before Init.
+  // Null before Init. Any thread, as all below.
   static DeviceVersion* Instance();
 
   // Replaces all that the record held; the language and the offset from UTC are today's.

@@ -3,11 +3,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <tuple>
 
 #include "platform/folders.h"
 #include "testing/files.h"
+#include "testing/from_text.h"
+#include "testing/signed_in_account.h"
 #include "testing/temp_directory.h"
+#include "testing/test_host.h"
 
 namespace syncer::testing {
 namespace {
@@ -104,6 +110,55 @@ TEST_F(DiagnosticTest, EachReportIsANewFileThatOnlyTheUserReads) {
 
   SetFolders({"", "", "", directory_.path() + "/missing"});
   EXPECT_EQ(diagnostic::GenerateFile(), "");
+}
+
+// A session in which a secret path goes every way that ends in a complaint.
+void RunSession() {
+  LoopbackService service;
+  service.Put(SignedInAccount());
+  service.Put(FromText<Payload>(NamedIds().Expand("threads { id: $thread secret_path: 'hush' }")));
+  TestHost host(&service);
+  host.Open();
+  host.StartUpdating();
+  service.server().set_default_reply(
+      [](const HttpServer::Request&) { return HttpServer::Reply{.status = 500}; });
+
+  TestWindow& window = host.OpenWindow();
+  window->InitOptions(std::nullopt, "hush", false, false);
+  window->handleMessagePbLiteWithCode("[null,97,1,\"hush", 97);
+  window.Send(FromText<proto::bridge::FromJs>(
+      "op: OPEN_OBJECT_IN_NEW_WINDOW open_object_in_new_window { secret_path: 'hush-hush' }"));
+  for (const std::string request : {"[null,null,\"hush", "[null,null,\"hush-hush\"]"}) {
+    window.AwaitAnswer(window.StartCall(proto::handlers::DOWNLOAD_OBJECT, request));
+    window.AwaitAnswer(window.StartCall(proto::handlers::RESOLVE_SECRET_PATH, request));
+  }
+  host.InBackground([&] { host->UpdateInbox(); });
+}
+
+// Logging can't be undone, so it gets a process of its own.
+using DiagnosticDeathTest = DiagnosticTest;
+
+TEST_F(DiagnosticDeathTest, TheReportHasASessionsLogAndNoneOfItsSecrets) {
+  const std::string version = install_ + "/app-1";
+  std::filesystem::create_directories(version);
+  const auto run = [&] {
+    std::ignore = std::freopen("/dev/null", "w", stdout);
+    SetFolders({version, local_, local_, local_});
+    ApplicationBridge::InitializeLogging();
+    RunSession();
+    ApplicationBridge::Log(1, "host.cc", 1, "main", "the host's last word");
+    std::filesystem::rename(ApplicationBridge::GenerateDiagnostic(), local_ + "/report");
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(run(), ::testing::ExitedWithCode(0), "");
+
+  const std::string report = ReadFile(local_ + "/report");
+  for (const char* line : {"APPLICATION Initialized in ", "Could not parse pblite-encoded",
+                           "Unknown secret path", "HTTP status: 500", "the host's last word\r\n"}) {
+    EXPECT_THAT(report, HasSubstr(line));
+  }
+  EXPECT_THAT(report, Not(HasSubstr("hush")));
+  EXPECT_THAT(report, Not(HasSubstr("session token")));
 }
 
 }  // namespace

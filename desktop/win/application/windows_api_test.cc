@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <thread>
 
@@ -11,6 +10,7 @@
 #include "syncer/app/delegate.h"
 #include "syncer/app/service/http_request.h"
 #include "syncer/core/base/log.h"
+#include "testing/files.h"
 #include "testing/loopback_service.h"
 #include "testing/temp_directory.h"
 
@@ -25,6 +25,7 @@ namespace {
 using proto::api::SignOutReason;
 using testing::HttpServer;
 using testing::LoopbackService;
+using testing::ReadFile;
 using testing::TempDirectory;
 
 constexpr char kExpired[] = "OAuth token is invalid or expired (simple expiration)";
@@ -39,11 +40,6 @@ class RecordingDelegate : public Delegate {
 
   std::vector<int> reasons;
 };
-
-std::string ReadFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 class WindowsAPITest : public ::testing::Test {
  protected:
