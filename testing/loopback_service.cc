@@ -107,19 +107,43 @@ bool HasChecksum(const Message& object) {
   }
 }
 
-// Copies over the fields that the sender changed, or all where it marked none.
-void Merge(const Message& sent, Message* object) {
-  const Reflection* const reflection = sent.GetReflection();
-  std::set<int> changed;
-  for (const char* marks : {"dirty", "pending"}) {
-    const FieldDescriptor* const field = Field(sent, marks);
-    for (int i = 0; i < reflection->FieldSize(sent, field); ++i) {
-      changed.insert(reflection->GetRepeatedInt32(sent, field, i));
+std::set<int> Marks(const Message& sent) {
+  std::set<int> marks;
+  for (const char* name : {"dirty", "pending"}) {
+    const FieldDescriptor* const field = Field(sent, name);
+    for (int i = 0; i < sent.GetReflection()->FieldSize(sent, field); ++i) {
+      marks.insert(sent.GetReflection()->GetRepeatedInt32(sent, field, i));
     }
   }
-  if (changed.empty()) {
+  return marks;
+}
+
+// The fields that are read along with a marked one. Not the engine's table: a test is to notice
+// where that lacks one.
+const std::multimap<std::string, std::string> kCompanions = {
+    {"syncer.Message.edit_message_bundle", "text"},
+    {"syncer.Message.edit_message_bundle", "mentions"},
+    {"syncer.Thread.deleted", "deletion_id"},
+    {"syncer.FolderObject.deleted", "move_context"},
+    {"syncer.FolderObject.deleted", "deletion_id"},
+    {"syncer.Folder.remove_from_workgroup", "delete_and_archive"},
+    {"syncer.User.element_preferences", "dirty_element_preferences"},
+    {"syncer.Company.element_preferences", "dirty_element_preferences"},
+};
+
+// Copies over the fields that the sender changed: all where it marked none, or the id.
+void Merge(const Message& sent, Message* object) {
+  const Reflection* const reflection = sent.GetReflection();
+  std::set<int> changed = Marks(sent);
+  if (changed.empty() || changed.contains(Thread::kIdFieldNumber)) {
     object->CopyFrom(sent);
     return;
+  }
+  for (const int mark : Marks(sent)) {
+    const FieldDescriptor* const field = sent.GetDescriptor()->FindFieldByNumber(mark);
+    if (field == nullptr) continue;
+    const auto [begin, end] = kCompanions.equal_range(field->full_name());
+    for (auto it = begin; it != end; ++it) changed.insert(Field(sent, it->second)->number());
   }
   const std::unique_ptr<Message> part(sent.New());
   part->CopyFrom(sent);
@@ -389,7 +413,18 @@ void LoopbackService::Append(const std::string& id, Payload* payload) const {
   groups->rbegin()->add_cell_sections()->CopyFrom(*object.message);
 }
 
-std::vector<std::string> LoopbackService::Save(const Payload& payload) {
+std::vector<std::string> LoopbackService::Save(Payload payload) {
+  AddWorkgroupFolders(&payload);
+  // Messages written offline come in the order of their random ids.
+  std::stable_sort(
+      payload.mutable_messages()->pointer_begin(), payload.mutable_messages()->pointer_end(),
+      [](const syncer::Message* a, const syncer::Message* b) {
+        const auto sent_usec = [](const syncer::Message* message) {
+          return Marks(*message).contains(syncer::Message::kIdFieldNumber) ? message->created_usec()
+                                                                           : 0;
+        };
+        return sent_usec(a) < sent_usec(b);
+      });
   // Roots first, as the ids of what lies under them begin like theirs.
   for (const bool roots : {true, false}) {
     ForEachObject(payload, [&](const FieldDescriptor*, const Message& object) {
@@ -401,7 +436,22 @@ std::vector<std::string> LoopbackService::Save(const Payload& payload) {
   std::vector<std::string> ids;
   ForEachObject(payload, [&](const FieldDescriptor* list, const Message& object) {
     ids.push_back(SaveObject(object, list, {}));
+    const bool is_sent = list->number() == Payload::kMessagesFieldNumber && !Marks(object).empty();
+    if (!is_sent) Note(ids.back());
   });
+  // Only now that all is there: an upload's order says nothing.
+  std::set<std::string> changed_ids;
+  size_t number = 0;
+  ForEachObject(payload, [&](const FieldDescriptor*, const Message& object) {
+    const std::string& id = ids[number++];
+    const std::set<int> marks = Marks(object);
+    if (!marks.empty()) ApplyRules(id, marks, &changed_ids);
+  });
+  for (const std::string& id : ids) changed_ids.erase(id);
+  for (const std::string& id : changed_ids) {
+    NextVersion(id);
+    ids.push_back(id);
+  }
   for (const auto& sent : payload.document_cell_sections()) {
     Payload::DocumentCellSections group = sent;
     group.clear_cell_sections();
@@ -410,6 +460,24 @@ std::vector<std::string> LoopbackService::Save(const Payload& payload) {
       ids.push_back(SaveObject(cell, nullptr, group));
   }
   return ids;
+}
+
+void LoopbackService::AddWorkgroupFolders(Payload* payload) const {
+  for (const Workgroup& workgroup : payload->workgroups()) {
+    const std::string& id = workgroup.folder_id();
+    if (!ID::IsTempId(id) || permanent_ids_.contains(id) ||
+        std::any_of(payload->folders().begin(), payload->folders().end(),
+                    [&](const Folder& folder) { return folder.id() == id; })) {
+      continue;
+    }
+    Folder* const folder = payload->add_folders();
+    folder->set_id(id);
+    folder->set_full_path(id);
+    folder->set_title(workgroup.name());
+    folder->set_folder_type(proto::folders::FolderEnum::SHARED);
+    folder->set_folder_class(proto::folders::FolderEnum::WORKGROUP);
+    folder->set_workgroup_id(workgroup.id());
+  }
 }
 
 std::string LoopbackService::SaveObject(const Message& sent, const FieldDescriptor* list,
@@ -435,16 +503,25 @@ std::string LoopbackService::SaveObject(const Message& sent, const FieldDescript
   const Reflection* const reflection = message->GetReflection();
   reflection->ClearField(message, Field(*message, "dirty"));
   reflection->ClearField(message, Field(*message, "pending"));
-  reflection->SetInt64(message, Field(*message, "sequence"), sequence + 1);
-  reflection->SetUInt64(message, Field(*message, "part_checksum"), PartChecksum(id, sequence + 1));
+  reflection->SetInt64(message, Field(*message, "sequence"), sequence);
   SetString("id", id, message);
   if (!temp_id.empty()) SetString("temp_id", temp_id, message);
   object.list = list;
   object.group = group;
   object.root_id = list == nullptr ? group.thread_id() : RootId(*message);
   if (list != nullptr) SetString("root_id", object.root_id, message);
-  object.updated_usec = last_updated_usec_ = std::max(timestamp(), last_updated_usec_ + 1);
+  NextVersion(id);
   return id;
+}
+
+void LoopbackService::NextVersion(const std::string& id) {
+  Object& object = objects_.at(id);
+  Message* const message = object.message.get();
+  const Reflection* const reflection = message->GetReflection();
+  const int64_t sequence = GetSequence(*message) + 1;
+  reflection->SetInt64(message, Field(*message, "sequence"), sequence);
+  reflection->SetUInt64(message, Field(*message, "part_checksum"), PartChecksum(id, sequence));
+  object.updated_usec = last_updated_usec_ = std::max(timestamp(), last_updated_usec_ + 1);
 }
 
 void LoopbackService::AssignId(const std::string& id, const std::string& root_id) {

@@ -18,6 +18,10 @@ namespace syncer::testing {
 // A small service to run the engine against, in this process: it keeps one account's objects and
 // answers the sync protocol on the loopback address. Endpoints that it doesn't know get an empty
 // answer.
+//
+// What carries marks is a client's edit, and the service adds its part: a new message's time and
+// number, an entry's position, a folder's path, a thread's star, a new workgroup's folder. What has
+// none is stored as it is.
 class LoopbackService {
  public:
   LoopbackService();
@@ -70,6 +74,12 @@ class LoopbackService {
     int64_t updated_usec = 0;
   };
 
+  // What the service gave a message when it first came.
+  struct SentMessage {
+    int64_t created_usec = 0;
+    int64_t sent_sequence = 0;
+  };
+
   int Handle(const HttpServer::Request& request, std::string* body);
   template <typename Request, typename Response>
   int Call(Response (LoopbackService::*method)(const Request&), const std::string& data,
@@ -91,15 +101,29 @@ class LoopbackService {
                     proto::api::SyncerResponse* response);
   void Append(const std::string& id, Payload* payload) const;
 
-  // Takes in what a client sent, and returns the permanent ids.
-  std::vector<std::string> Save(const Payload& payload);
+  // Takes in what a client sent, and returns the permanent ids of all that it changed.
+  std::vector<std::string> Save(Payload payload);
+  // Adds the folders that new workgroups name and nobody has made.
+  void AddWorkgroupFolders(Payload* payload) const;
   std::string SaveObject(const google::protobuf::Message& sent,
                          const google::protobuf::FieldDescriptor* list,
                          const Payload::DocumentCellSections& group);
+  void NextVersion(const std::string& id);
   // Makes the permanent id of a temporary one, where it has none yet.
   void AssignId(const std::string& id, const std::string& root_id);
   std::string PermanentId(const std::string& id) const;
   void ReplaceTempIds(google::protobuf::Message* message) const;
+
+  // loopback_service_rules.cc. Each rule adds the objects that it has changed to the set.
+  template <typename Kind>
+  Kind* Stored(const std::string& id);
+  // Remembers what the rules need to know of an object that was saved.
+  void Note(const std::string& id);
+  void ApplyRules(const std::string& id, const std::set<int>& marks,
+                  std::set<std::string>* changed_ids);
+  void Send(syncer::Message* message, std::set<std::string>* changed_ids);
+  void UpdateStar(const std::string& thread_id, std::set<std::string>* changed_ids);
+  void UpdatePath(Folder* folder, std::set<std::string>* changed_ids);
 
   std::map<std::string, uint64_t> RootChecksums() const;
   uint64_t CompoundChecksum() const;
@@ -113,7 +137,11 @@ class LoopbackService {
   std::map<std::string, std::string> files_;   // by hash
   std::map<std::string, Download> downloads_;  // by user action
   std::map<uint64_t, std::map<std::string, uint64_t>> filter_bases_;
-  std::map<std::string, int64_t> client_sequences_;  // the last upload of each client
+  std::map<std::string, int64_t> client_sequences_;     // the last upload of each client
+  std::map<std::string, SentMessage> sent_messages_;    // by id
+  std::map<std::string, int64_t> last_sent_sequences_;  // by thread
+  std::map<std::string, std::string> top_positions_;    // by folder
+  std::set<std::string> star_folder_ids_;
   Listener listener_;
   int64_t last_updated_usec_ = 0;
   size_t chunk_size_ = SIZE_MAX;

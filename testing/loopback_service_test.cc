@@ -4,6 +4,7 @@
 
 #include "desktop/win/application/windows_api.h"
 #include "syncer/core/base/id.h"
+#include "testing/from_text.h"
 
 namespace syncer::testing {
 namespace {
@@ -36,6 +37,8 @@ class LoopbackServiceTest : public ::testing::Test {
     cell->add_pending(12);
     return request;
   }
+
+  Payload Put(const std::string& text) { return service_.Put(FromText<Payload>(text)).payloads(); }
 
   LoopbackService service_;
   WindowsAPI api_{nullptr, service_.api_base_url(), "TOKEN", service_.cdn_base_url(), "agent"};
@@ -90,6 +93,51 @@ TEST_F(LoopbackServiceTest, TakesOnlyChangedFields) {
   EXPECT_EQ(response.payloads().threads(0).secret_path(), "path");
   EXPECT_EQ(response.payloads().threads(0).document_id(), "new");
   EXPECT_EQ(response.payloads().threads(0).sequence(), 2);
+}
+
+TEST_F(LoopbackServiceTest, NumbersSentMessagesOnce) {
+  Put("threads { id: 'aaaAAAaaaaa' inbox_position: 1 }"
+      "messages { id: 'aaaADAaaaaa' thread_id: 'aaaAAAaaaaa' sent_sequence: 7 }");
+  const auto send = [](const std::string& id, const std::string& rest) {
+    return "messages { id: '" + id + "' thread_id: 'aaaAAAaaaaa' dirty: 1 " + rest + " }";
+  };
+  const Payload first =
+      Put(send("temp:Da", "created_usec: 9") + send("temp:Db", "created_usec: 8"));
+  EXPECT_EQ(first.messages(0).temp_id(), "temp:Db");
+  EXPECT_EQ(first.messages(0).sent_sequence(), 8);
+  EXPECT_EQ(first.messages(1).sent_sequence(), 9);
+  EXPECT_LT(first.messages(0).created_usec(), first.messages(1).created_usec());
+  EXPECT_EQ(first.threads(0).inbox_position(), first.messages(1).created_usec());
+  EXPECT_EQ(first.threads(0).sequence(), 2);
+
+  const Payload again = Put(send("temp:Db", "text: 'again'"));
+  EXPECT_EQ(again.messages(0).text(), "again");
+  EXPECT_EQ(again.messages(0).sent_sequence(), 8);
+  EXPECT_EQ(again.messages(0).created_usec(), first.messages(0).created_usec());
+  EXPECT_EQ(Put("messages { id: 'aaaADAaaaaa' text: 'edited' dirty: 48 }").messages(0).text(),
+            "edited");
+}
+
+TEST_F(LoopbackServiceTest, KeepsPositionsPathsAndStars) {
+  Put("users { id: 'uuuAEAaaaaa' starred_folder_id: 'sssAOAaaaaa' } threads { id: 'aaaAAAaaaaa' }"
+      "folder_objects { id: 'sssAQAaaaaa' folder_id: 'sssAOAaaaaa' position: 'x' }");
+  const Payload starred =
+      Put("folder_objects { id: 'temp:Qa' folder_id: 'sssAOAaaaaa' object_id: 'aaaAAAaaaaa' dirty: "
+          "1 }");
+  EXPECT_GT(starred.folder_objects(0).position(), "x");
+  EXPECT_TRUE(starred.threads(0).starred());
+  EXPECT_FALSE(
+      Put("folder_objects { id: '" + starred.folder_objects(0).id() + "' deleted: true dirty: 3 }")
+          .threads(0)
+          .starred());
+
+  const Payload made =
+      Put("folders { id: 'temp:Ob' parent_id: 'temp:Oa' dirty: 1 }"
+          "folders { id: 'temp:Oa' parent_id: 'sssAOAaaaaa' dirty: 1 }");
+  const std::string below = made.folders(1).id() + "," + made.folders(0).id();
+  EXPECT_EQ(made.folders(0).full_path(), "sssAOAaaaaa," + below);
+  EXPECT_EQ(Put("folders { id: '" + made.folders(1).id() + "' dirty: 10 }").folders(1).full_path(),
+            below);
 }
 
 TEST_F(LoopbackServiceTest, SendsPartialsInChunks) {

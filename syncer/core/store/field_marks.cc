@@ -7,11 +7,14 @@
 #include <set>
 #include <vector>
 
+#include "syncer.pb.h"
+
 namespace syncer {
 namespace {
 
 using google::protobuf::FieldDescriptor;
 
+constexpr int kId = 1;
 constexpr int kDeleted = 3;
 constexpr int kDirty = 4;
 constexpr int kPending = 5;
@@ -25,6 +28,39 @@ std::set<int32_t> Marks(const Object& object, int number) {
   const auto marks =
       object.GetReflection()->GetRepeatedFieldRef<int32_t>(object, Field(object, number));
   return {marks.begin(), marks.end()};
+}
+
+// A field that is edited under the mark of another, and that the service reads along with it.
+struct Companion {
+  const google::protobuf::Descriptor* (*kind)();
+  int mark;
+  int field;
+};
+
+constexpr Companion kCompanions[] = {
+    {Message::descriptor, Message::kEditMessageBundleFieldNumber, Message::kTextFieldNumber},
+    {Message::descriptor, Message::kEditMessageBundleFieldNumber, Message::kMentionsFieldNumber},
+    {Thread::descriptor, kDeleted, Thread::kDeletionIdFieldNumber},
+    {FolderObject::descriptor, kDeleted, FolderObject::kMoveContextFieldNumber},
+    {FolderObject::descriptor, kDeleted, FolderObject::kDeletionIdFieldNumber},
+    {Folder::descriptor, Folder::kRemoveFromWorkgroupFieldNumber,
+     Folder::kDeleteAndArchiveFieldNumber},
+    {User::descriptor, User::kElementPreferencesFieldNumber,
+     User::kDirtyElementPreferencesFieldNumber},
+    {Company::descriptor, Company::kElementPreferencesFieldNumber,
+     Company::kDirtyElementPreferencesFieldNumber},
+};
+
+std::set<int32_t> EditedFields(const Object& object) {
+  std::set<int32_t> fields = Marks(object, kDirty);
+  for (const Companion& companion : kCompanions) {
+    if (companion.kind() == object.GetDescriptor() && fields.contains(companion.mark)) {
+      fields.insert(companion.field);
+    }
+  }
+  // Its mark says that the object is new, not that the id was edited.
+  fields.erase(kId);
+  return fields;
 }
 
 // Afterwards the second list holds the marks of both, in order, and the first is empty.
@@ -63,7 +99,7 @@ void KeepDirtyFields(const Object& edited, Object* object) {
   const google::protobuf::Reflection* const reflection = object->GetReflection();
   const std::unique_ptr<Object> edits(edited.New());
   edits->CopyFrom(edited);
-  const std::set<int32_t> dirty = Marks(edited, kDirty);
+  const std::set<int32_t> dirty = EditedFields(edited);
   std::vector<const FieldDescriptor*> fields;
   reflection->ListFields(edited, &fields);
   for (const FieldDescriptor* field : fields) {

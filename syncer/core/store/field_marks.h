@@ -14,8 +14,8 @@ void MarkDirtyFieldsPending(Object* object);
 bool MarkPendingFieldsDirty(Object* object);
 void ClearPendingFields(Object* object);
 
-// Gives the object the dirty fields of an edited copy, and their marks. Nothing of it is pending
-// then.
+// Gives the object the dirty fields of an edited copy, and their marks. Some marks stand for more
+// than their field: that of a message's edit also for its text. Nothing of it is pending then.
 void KeepDirtyFields(const Object& edited, Object* object);
 
 void MarkDeleted(Object* object);

@@ -78,7 +78,7 @@ class Storage {
 
     Storage* const storage_;
     std::set<std::pair<Parcel_Type, std::string>> dereferenced_parcels_;
-    // Which unsent new objects name a temporary id; filled when first asked for.
+    // Which unsent objects name a temporary id; filled when first asked for.
     std::optional<std::multimap<std::string, std::string>> unsent_children_;
     bool wake_parcels_loop_ = false;
     bool wake_pending_parcels_loop_ = false;
@@ -162,16 +162,10 @@ class Storage {
   bool ForEachDirtyId(const std::function<void(const leveldb::Slice& id)>& visit) const;
   bool ForEachDirtyChunk(const std::function<void(const leveldb::Slice& thread_id,
                                                   const leveldb::Slice& row_id)>& visit) const;
-  // In an open write scope: offers the unsent objects of these types that were made here and name
-  // the parent's temporary id anywhere; puts those into the batch that the callback has changed.
-  // False when some could not be read: they would be left behind under the old id.
-  bool UpdateUnsentChildren(leveldb::WriteBatch* batch, const std::string& parent_id,
-                            const std::set<proto::id::Type>& types,
-                            const std::function<bool(Object* child)>& update);
-  // Puts the parent's real id into the named fields of its unsent children.
+  // In an open write scope: puts a parent's real id wherever an object with unsent edits names its
+  // temporary one. False when some could not be read: they would be left behind under the old id.
   bool RepointDirtyChildren(leveldb::WriteBatch* batch, const std::string& old_id,
-                            const std::string& new_id, const std::set<proto::id::Type>& types,
-                            const std::vector<std::string>& field_names);
+                            const std::string& new_id);
 
   // storage_network.cc ---------------------------------------------------------------------------
 
@@ -252,7 +246,7 @@ class Storage {
   // service's copy replace unsent edits.
   bool TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const;
 
-  // From the temporary ids that unsent new objects name to these objects.
+  // From the temporary ids that unsent objects name to these objects.
   bool FindUnsentChildren(std::multimap<std::string, std::string>* children) const;
 
   // Writes the batch and checks the status.
@@ -295,6 +289,8 @@ class Storage {
 
   bool MergeSavedObject(const std::string& id, const Type& type, const Object& answer,
                         Changes* changes);
+  // A new workgroup may name a folder that the service is to make: what was put into that follows.
+  bool FollowWorkgroupFolder(const Workgroup& created, const Workgroup& answer, Changes* changes);
   // The record that replaces a stored one; null when that is to stay as it is.
   std::unique_ptr<Object> MergeSavePayloadsObjects(const std::string& id, const Type& type,
                                                    const Object& answer,

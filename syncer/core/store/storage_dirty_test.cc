@@ -11,7 +11,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-TEST(StorageDirtyTest, ChildrenMadeHereFollowTheirParentToItsRealId) {
+TEST(StorageDirtyTest, UnsentChildrenFollowTheirParentToItsRealId) {
   TestStore store;
   Changes changes(Changes::kServiceAnswer);
   const std::string old_id = "temp:Oparent";
@@ -43,9 +43,7 @@ TEST(StorageDirtyTest, ChildrenMadeHereFollowTheirParentToItsRealId) {
   leveldb::WriteBatch batch;
   batch.Delete(ObjectKey(old_id));
   const Storage::WriteState state(store.storage.get());
-  store.storage->RepointDirtyChildren(
-      &batch, old_id, new_id, {proto::id::FOLDER, proto::id::FOLDER_MEMBER, proto::id::SECTION},
-      {"folder_id", "document_id", "parent_id", "no_such_field", "dirty"});
+  ASSERT_TRUE(store.storage->RepointDirtyChildren(&batch, old_id, new_id));
   ASSERT_TRUE(store.db->Write(leveldb::WriteOptions(), &batch).ok());
 
   EXPECT_FALSE(store.storage->Read(old_id, &parent, false));
@@ -56,7 +54,7 @@ TEST(StorageDirtyTest, ChildrenMadeHereFollowTheirParentToItsRealId) {
   ASSERT_TRUE(store.storage->Read(elsewhere.id(), &elsewhere, false));
   EXPECT_EQ(elsewhere.document_id(), "another");
   ASSERT_TRUE(store.storage->Read(uploaded.id(), &uploaded, false));
-  EXPECT_EQ(uploaded.folder_id(), old_id);
+  EXPECT_EQ(uploaded.folder_id(), new_id);
 }
 
 TEST(StorageDirtyTest, RowsAreNamedByThreadAndRow) {

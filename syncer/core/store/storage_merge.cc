@@ -13,6 +13,7 @@
 #include "syncer/core/store/network_delegate.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
+#include "syncer/core/store/temp_ids.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer {
@@ -108,11 +109,17 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
                                        ? MergeSavePayloadsObjects(id, type, answer, *stored)
                                        : WithLocalEdits(type, answer, *stored);
   if (merged == nullptr) return true;
+  if (is_created && type.type() == proto::id::WORKGROUP &&
+      !FollowWorkgroupFolder(static_cast<const Workgroup&>(*created),
+                             static_cast<const Workgroup&>(answer), changes)) {
+    return false;
+  }
 
   leveldb::WriteBatch batch;
   if (is_stored) OverwriteExisting(type, answer, id, *stored, &batch, changes);
   if (is_created) {
     merged = WithLocalEdits(type, *merged, *created);
+    if (type.dirty(*merged)) ReplaceNamedId(temp_id, id, merged.get());
     changes->AddTempId(temp_id, id);
     OverwriteExisting(type, answer, temp_id, *created, &batch, changes);
     local_indexes_->SetStringValue(temp_id, id);
@@ -128,6 +135,23 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
   if (!WriteObject(type, *merged, &batch, changes)) return false;
   DeleteDereferencedParcels(&batch);
   return Commit(&batch, changes);
+}
+
+// In a batch of its own, as a child may name both the folder and the workgroup.
+bool Storage::FollowWorkgroupFolder(const Workgroup& created, const Workgroup& answer,
+                                    Changes* changes) {
+  const std::string& temp_id = created.folder_id();
+  const std::string& id = answer.folder_id();
+  if (!ID::IsTempId(temp_id) || ID::IsTempId(id) || ID::Type(id) != proto::id::FOLDER) return true;
+  Folder folder;
+  bool is_stored = false;
+  if (!TryRead(temp_id, &folder, &is_stored)) return false;
+  if (is_stored) return true;  // it has an answer of its own
+  leveldb::WriteBatch batch;
+  batch.Put(TempIdKey(temp_id), id);
+  changes->AddTempId(temp_id, id);
+  return Type::Get(id)->UpdateChildren(&batch, this, folder, temp_id, id, changes) &&
+         Commit(&batch, changes);
 }
 
 std::unique_ptr<Object> Storage::MergeSavePayloadsObjects(const std::string& id, const Type& type,

@@ -17,8 +17,11 @@
 namespace syncer::testing {
 namespace {
 
+using ::testing::ContainsRegex;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 // What a person makes offline. The service gives new ids to all but the editor's sections.
 const std::string kThread = "temp:A:xyzthread";
@@ -57,6 +60,14 @@ struct Client {
     message.set_root_id(kThread);
     message.set_created_usec(created_usec);
     Write(message);
+  }
+
+  void WriteAll(const std::string& payload) {
+    ForEachObject(FromText<Payload>(payload),
+                  [&](const std::string&, const Type&, const Object& object) {
+                    Write(object);
+                    return true;
+                  });
   }
 
   // A document with a highlight, a spreadsheet of one cell, and a message about the highlight.
@@ -202,6 +213,101 @@ TEST(StorageMergeTest, EditsMadeMeanwhileGoOutNext) {
   ASSERT_TRUE(client.Merge(sent, client.Answer(sent)));
   EXPECT_FALSE(client.Claim(&sent));
   expect_text("second");
+}
+
+TEST(StorageMergeTest, AMarkKeepsWhatIsEditedUnderIt) {
+  struct Case {
+    proto::id::Type type;
+    std::string edit;
+  };
+  const std::string preferences =
+      "element_preferences { element_config_id: 'e' } "
+      "dirty_element_preferences { element_config_id: 'e' keys: 'k' }";
+  const Case cases[] = {
+      {proto::id::MESSAGE, "dirty: 48 text: 'corrected' mentions {}"},
+      {proto::id::THREAD, "dirty: 3 deleted: true deletion_id: 'd'"},
+      {proto::id::FOLDER_OBJECT, "dirty: 3 deleted: true move_context: true deletion_id: 'd'"},
+      {proto::id::FOLDER, "dirty: 37 remove_from_workgroup: true delete_and_archive: true"},
+      {proto::id::USER, "dirty: 74 " + preferences},
+      {proto::id::COMPANY, "dirty: 60 " + preferences},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.edit);
+    Client client;
+    const std::string list = PayloadList(c.type)->name();
+    const std::string id = " { id: '" + TestId(c.type, 1) + "' ";
+    client.WriteAll(list + id + "dirty: 1 }");
+    Payload sent;
+    ASSERT_TRUE(client.Claim(&sent));
+    client.WriteAll(list + id + "pending: 1 " + c.edit + " }");
+    ASSERT_TRUE(client.Merge(sent, FromText<Payload>(list + id + "sequence: 1 }")));
+    ASSERT_TRUE(client.Claim(&sent));
+    EXPECT_EQ(sent.ShortDebugString(),
+              FromText<Payload>(list + id + "sequence: 1 " + c.edit + " }").ShortDebugString());
+  }
+}
+
+// Each case: what is made, and what is done with it while that is on its way.
+TEST(StorageMergeTest, NothingStaysBehindUnderAReplacedId) {
+  const std::string folder = "folders { id: 'temp:Oparent' full_path: 'temp:Oparent' dirty: 1 }";
+  const auto workgroup = [](const std::string& folder_id) {
+    return "workgroups { id: 'temp:Rparent' folder_id: '" + folder_id + "' dirty: 1 }";
+  };
+  const std::string in_folder =
+      "folder_objects { id: 'temp:Qin' folder_id: 'temp:Oparent' root_id: 'temp:Oparent' "
+      "  object_id: 'AAAAA000001' position: 'a' dirty: 1 }"
+      "invited_folder_members { id: 'temp:Xin' folder_id: 'temp:Oparent' dirty: 1 }"
+      "folder_members { id: 'temp:Pin' folder_id: 'temp:Oparent' dirty: 1 }";
+  const std::pair<std::string, std::string> cases[] = {
+      {folder, in_folder + "folders { id: 'temp:Ochild' parent_id: 'temp:Oparent' dirty: 1 }"},
+      {folder,
+       "folder_objects { id: 'temp:Qstar' folder_id: 'AAAAO000001' object_id: 'temp:Oparent' "
+       "dirty: 1 }"},
+      {folder, "workgroups { id: 'temp:Rlater' folder_id: 'temp:Oparent' dirty: 1 }"},
+      {folder, "folders { id: 'AAAAO000001' parent_id: 'temp:Oparent' dirty: 10 }"},
+      // The child gets its real id first.
+      {folder + "folders { id: 'temp:Ochild' dirty: 1 }",
+       "folders { id: 'temp:Ochild' parent_id: 'temp:Oparent' pending: 1 dirty: 10 }"},
+      // The service makes the workgroup's folder.
+      {workgroup("temp:Oparent"),
+       in_folder + "workgroup_members { id: 'temp:Sme' workgroup_id: 'temp:Rparent' user_id: "
+                   "'AAAAE000000' dirty: 1 }"
+                   "folder_workgroups { id: 'temp:flink' workgroup_id: 'temp:Rparent' folder_id: "
+                   "'temp:Oparent' dirty: 1 }"},
+      {workgroup("AAAAO000001"), "folders { id: 'AAAAO000001' workgroup_id: 'temp:Rparent' }"},
+      {workgroup("AAAAO000001"),
+       "users { id: 'AAAAE000000' workgroup_observations { workgroup_id: 'temp:Rparent' } dirty: "
+       "46 }"},
+      {"threads { id: 'temp:Aparent' dirty: 1 }",
+       "threads { id: 'temp:Aparent' inbox_record { snippet_message { thread_id: 'temp:Aparent' } "
+       "} "
+       "pending: 1 dirty: 17 }"},
+      {"sections { id: 'temp:Cparent' dirty: 1 }",
+       "messages { id: 'temp:Dcomment' annotation { id: 'temp:Cparent' } dirty: 1 }"
+       "documents { id: 'AAAAB000001' annotation_metadatas { metadatas { annotation_id: "
+       "'temp:Cparent' } } dirty: 16 }"},
+  };
+  for (const auto& [made, meanwhile] : cases) {
+    SCOPED_TRACE(meanwhile);
+    Client client;
+    client.WriteAll(made);
+    Payload sent;
+    ASSERT_TRUE(client.Claim(&sent));
+    client.WriteAll(meanwhile);
+    ASSERT_TRUE(client.Merge(sent, client.Answer(sent)));
+
+    ScanPrefix(client.store.db.get(), kIndexPrefix,
+               [](const leveldb::Slice& key, const leveldb::Slice&) {
+                 EXPECT_THAT(key.ToString(), Not(HasSubstr("parent")));
+                 return true;
+               });
+    client.store.storage->ReadAllObjects(
+        [](const Type&, const leveldb::Slice&, const Object& object) {
+          EXPECT_THAT(object.ShortDebugString(),
+                      Not(ContainsRegex("([^p]|group)_(id|path): \"temp:.parent")));
+        },
+        "");
+  }
 }
 
 TEST(StorageMergeTest, AnAnswerMeetsTheStoredCopy) {

@@ -51,12 +51,9 @@ bool FollowToRealId(const Storage& storage, const Object& object, const std::str
   std::unique_ptr<Object> current(object.New());
   const leveldb::Status status = storage.ReadStatus(real_id, current.get());
   if (!status.ok()) return status.IsNotFound();
-  const std::unique_ptr<Object> edited(object.New());
-  edited->CopyFrom(object);
-  SetId(real_id, edited.get());
   SetId(real_id, current.get());  // the record's own may be damaged
   MarkPendingFieldsDirty(current.get());
-  KeepDirtyFields(*edited, current.get());
+  KeepDirtyFields(object, current.get());
   *replacement = std::move(current);
   return true;
 }

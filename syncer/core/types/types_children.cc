@@ -2,8 +2,7 @@
 
 #include <leveldb/db.h>
 
-#include <set>
-
+#include "syncer/core/base/id.h"
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/keys.h"
@@ -13,13 +12,26 @@
 namespace syncer::types {
 namespace {
 
-// Moves the child lists, and puts the new id into the named fields of the unsent children.
+// Moves the child lists, and puts the new id into the unsent children. The families must be all
+// whose lists are named after such a parent: a child is looked for under the id that it holds.
 bool MoveChildren(leveldb::WriteBatch* batch, Storage* storage, const std::string& old_id,
                   const std::string& new_id, const std::vector<const char*>& families,
-                  const std::set<proto::id::Type>& types,
-                  const std::vector<std::string>& field_names, Changes* changes) {
+                  Changes* changes) {
   return IndexStore(storage->db()).MoveChildEntries(batch, old_id, new_id, families, changes) &&
-         storage->RepointDirtyChildren(batch, old_id, new_id, types, field_names);
+         storage->RepointDirtyChildren(batch, old_id, new_id);
+}
+
+// A folder that became a new workgroup's names it without a mark, so it is no unsent child.
+bool RepointFolder(leveldb::WriteBatch* batch, Storage* storage, const std::string& folder_id,
+                   const std::string& old_id, const std::string& new_id) {
+  if (ID::Type(folder_id) != proto::id::FOLDER) return true;
+  syncer::Folder folder;
+  const leveldb::Status status = storage->ReadStatus(folder_id, &folder);
+  if (status.ok() && folder.workgroup_id() == old_id) {
+    folder.set_workgroup_id(new_id);
+    storage->UpdateDirtyObject(folder_id, folder, batch);
+  }
+  return status.ok() || status.IsNotFound();
 }
 
 }  // namespace
@@ -30,31 +42,25 @@ bool Thread::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const 
   return MoveChildren(
       batch, storage, old_id, new_id,
       {"Message", "Message/message", "ThreadMember", "InvitedThreadMember", "FolderObject/object"},
-      {proto::id::MESSAGE, proto::id::DOCUMENT, proto::id::SECTION, proto::id::THREAD_MEMBER,
-       proto::id::INVITED_THREAD_MEMBER, proto::id::FOLDER_OBJECT},
-      {"thread_id", "root_id", "object_id"}, changes);
+      changes);
 }
 
 bool Document::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                               const std::string& old_id, const std::string& new_id,
                               Changes* changes) const {
-  return MoveChildren(batch, storage, old_id, new_id, {"Section"}, {proto::id::SECTION},
-                      {"document_id"}, changes);
+  return MoveChildren(batch, storage, old_id, new_id, {"Section"}, changes);
 }
 
 bool Folder::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                             const std::string& old_id, const std::string& new_id,
                             Changes* changes) const {
-  return MoveChildren(
-      batch, storage, old_id, new_id,
-      {"FolderObject/folder", "FolderMember", "InvitedFolderMember", "Workgroup",
-       "FolderWorkgroup/folder"},
-      {proto::id::FOLDER_OBJECT, proto::id::FOLDER_MEMBER, proto::id::INVITED_FOLDER_MEMBER,
-       proto::id::FOLDER_WORKGROUP, proto::id::FOLDER},
-      {"folder_id", "root_id", "object_id", "full_path", "parent_id"}, changes);
+  return MoveChildren(batch, storage, old_id, new_id,
+                      {"FolderObject/folder", "FolderObject/object", "FolderMember",
+                       "InvitedFolderMember", "Workgroup", "FolderWorkgroup/folder"},
+                      changes);
 }
 
-bool Workgroup::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
+bool Workgroup::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
                                const std::string& old_id, const std::string& new_id,
                                Changes* changes) const {
   // The workgroup's own entry comes from the user's member record, which isn't written now.
@@ -67,38 +73,16 @@ bool Workgroup::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, con
   } else if (!status.IsNotFound()) {
     return false;
   }
-  return MoveChildren(
-      batch, storage, old_id, new_id, {"WorkgroupMember", "FolderWorkgroup/workgroup"},
-      {proto::id::WORKGROUP, proto::id::WORKGROUP_MEMBER, proto::id::FOLDER_WORKGROUP},
-      {"workgroup_id", "root_id"}, changes);
+  return RepointFolder(batch, storage, Cast(object).folder_id(), old_id, new_id) &&
+         MoveChildren(batch, storage, old_id, new_id,
+                      {"WorkgroupMember", "FolderWorkgroup/workgroup"}, changes);
 }
 
-bool Section::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
+bool Section::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                              const std::string& old_id, const std::string& new_id,
                              Changes* changes) const {
-  std::vector<const char*> families = {"Section/child"};
-  if (Cast(object).type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE) {
-    families.push_back("Message/annotation");
-  }
-  if (!IndexStore(storage->db()).MoveChildEntries(batch, old_id, new_id, families, changes)) {
-    return false;
-  }
-  return storage->UpdateUnsentChildren(
-      batch, old_id, {proto::id::SECTION, proto::id::MESSAGE}, [&](Object* child) {
-        if (auto* const message = dynamic_cast<syncer::Message*>(child)) {
-          if (message->annotation().id() != old_id) return false;
-          message->mutable_annotation()->set_id(new_id);
-          return true;
-        }
-        auto* const section = static_cast<syncer::Section*>(child);
-        bool changed = false;
-        for (int i = 0; i < section->parents().ids_size(); ++i) {
-          if (section->parents().ids(i) != old_id) continue;
-          section->mutable_parents()->set_ids(i, new_id);
-          changed = true;
-        }
-        return changed;
-      });
+  return MoveChildren(batch, storage, old_id, new_id, {"Section/child", "Message/annotation"},
+                      changes);
 }
 
 }  // namespace syncer::types
