@@ -12,8 +12,8 @@ using ::testing::ElementsAre;
 
 class EditorTest : public ::testing::Test, public testing::SignedInUser {
  protected:
-  void CreateDocument() {
-    ids["new"] = Call<calls::CreateDocument>("").value().thread_id();
+  void CreateDocument(const std::string& request = "") {
+    ids["new"] = Call<calls::CreateDocument>(request).value().thread_id();
     ids["new_document"] = Stored<Thread>("new").document_id();
   }
   void Edit(const std::string& sections) {
@@ -43,6 +43,43 @@ TEST_F(EditorTest, MovesTheChildrenOfADocumentThatGotItsRealId) {
                    report.messages_size(), report.sections_size()}),
       ElementsAre(1, 1, 1, 0, 2));
   EXPECT_FALSE(Call<calls::GetEditorDiagnosticReport>("thread_id: $document"));
+}
+
+TEST_F(EditorTest, ASpreadsheetIsFilledAcrossItsUpload) {
+  CreateDocument("has_10x_format: true");
+  ids["table"] = "temp:C:table000";
+  ids["row"] = "temp:Crow0000";
+  ids["left"] = "temp:Ccol0000";
+  ids["right"] = "temp:C:col00001";
+  const auto cell = [&](const std::string& column, const std::string& text) {
+    return "sections { id: 'temp:s:" + ids["row"] + ";" + ids[column] +
+           "' content { text { text: '" + text + "' } } }";
+  };
+  const auto shown = [&](const std::string& thread_id) {
+    const LoadData::Response screen = Load("bulk_loads { type: THREAD arg0: '" + thread_id + "' }");
+    EXPECT_EQ(screen.objects().sections_size(), 4);
+    std::multiset<std::string> texts;
+    for (const auto& group : screen.objects().document_cell_sections()) {
+      for (const Section& loaded : group.cell_sections())
+        texts.insert(loaded.content().text().text());
+    }
+    return texts;
+  };
+  Edit(R"(sections { id: $table type: TABLE_BODY_TYPE position: "a" }
+          sections { id: $row type: TABLE_ROW_TYPE position: "a" parents { ids: $table container_id: $table } }
+          sections { id: $left type: TABLE_COL_TYPE position: "a" parents { ids: $table container_id: $table } }
+          sections { id: $right type: TABLE_COL_TYPE position: "b" parents { ids: $table container_id: $table } })" +
+       cell("left", "1"));
+  EXPECT_THAT(shown(ids["new"]), ElementsAre("1"));
+  Upload();
+
+  // The editor hasn't heard of the real ids yet.
+  Edit(cell("left", "2") + cell("right", "3"));
+  Upload();
+  ids["real"] = Stored<Thread>("new").id();
+  ASSERT_TRUE(Call<calls::MarkRootIdsChecksummed>("root_ids: $real"));
+  EXPECT_THAT(shown(ids["real"]), ElementsAre("2", "3"));
+  EXPECT_FALSE(Call<calls::DatabaseIsDirty>("").value().is_dirty());
 }
 
 TEST_F(EditorTest, RecordsTheFirstOpeningOnly) {
