@@ -115,39 +115,39 @@ const Server* FindServer(calls::Handler handler) {
       {calls::SET_SIGNALS_READ, Serve(&Handlers::SetSignalsRead)},
 
       // folders.cc
-      //~{calls::CREATE_CHILD_FOLDER, Serve(&Handlers::CreateChildFolder)},
-      //~{calls::CREATE_SHARED_FOLDER, Serve(&Handlers::CreateSharedFolder)},
-      //~{calls::CREATE_COLLECTION, Serve(&Handlers::CreateCollection)},
-      //~{calls::FOLDER_DELETE_AND_ARCHIVE, Serve(&Handlers::FolderDeleteAndArchive)},
-      //~{calls::DELETE_FOLDER, Serve(&Handlers::DeleteFolder)},
+      {calls::CREATE_CHILD_FOLDER, Serve(&Handlers::CreateChildFolder)},
+      {calls::CREATE_SHARED_FOLDER, Serve(&Handlers::CreateSharedFolder)},
+      {calls::CREATE_COLLECTION, Serve(&Handlers::CreateCollection)},
+      {calls::FOLDER_DELETE_AND_ARCHIVE, Serve(&Handlers::FolderDeleteAndArchive)},
+      {calls::DELETE_FOLDER, Serve(&Handlers::DeleteFolder)},
 
       // folder_edits.cc
-      //~{calls::UPDATE_FOLDER, Serve(&Handlers::UpdateFolder)},
-      //~{calls::MOVE_FOLDER_OBJECT, Serve(&Handlers::MoveFolderObject)},
-      //~{calls::UPDATE_FOLDER_OBJECT, Serve(&Handlers::UpdateFolderObject)},
-      //~{calls::SET_FOLDER_WORKGROUP, Serve(&Handlers::SetFolderWorkgroup)},
-      //~{calls::DELETE_FOLDER_OBJECT, Serve(&Handlers::DeleteFolderObject)},
+      {calls::UPDATE_FOLDER, Serve(&Handlers::UpdateFolder)},
+      {calls::MOVE_FOLDER_OBJECT, Serve(&Handlers::MoveFolderObject)},
+      {calls::UPDATE_FOLDER_OBJECT, Serve(&Handlers::UpdateFolderObject)},
+      {calls::SET_FOLDER_WORKGROUP, Serve(&Handlers::SetFolderWorkgroup)},
+      {calls::DELETE_FOLDER_OBJECT, Serve(&Handlers::DeleteFolderObject)},
 
       // folder_members.cc
-      //~{calls::UPDATE_FOLDER_MEMBERS, Serve(&Handlers::UpdateFolderMembers)},
+      {calls::UPDATE_FOLDER_MEMBERS, Serve(&Handlers::UpdateFolderMembers)},
 
       // folder_queries.cc
-      //~{calls::GET_MOVE_TARGET_FOLDERS, Serve(&Handlers::GetMoveTargetFolders)},
-      //~{calls::FOLDER_CONTAINED_THREAD_COUNT, Serve(&Handlers::FolderContainedThreadCount)},
-      //~{calls::GET_FOLDER_IDS_BY_ROOT_FOLDER_ID, Serve(&Handlers::GetFolderIdsByRootFolderId)},
+      {calls::GET_MOVE_TARGET_FOLDERS, Serve(&Handlers::GetMoveTargetFolders)},
+      {calls::FOLDER_CONTAINED_THREAD_COUNT, Serve(&Handlers::FolderContainedThreadCount)},
+      {calls::GET_FOLDER_IDS_BY_ROOT_FOLDER_ID, Serve(&Handlers::GetFolderIdsByRootFolderId)},
 
       // pins.cc
-      //~{calls::PIN, Serve(&Handlers::Pin)},
-      //~{calls::SIDEBAR_PIN, Serve(&Handlers::SidebarPin)},
+      {calls::PIN, Serve(&Handlers::Pin)},
+      {calls::SIDEBAR_PIN, Serve(&Handlers::SidebarPin)},
 
       // links.cc
-      //~{calls::RESOLVE_SECRET_PATH, Serve(&Handlers::ResolveSecretPath)},
-      //~{calls::IS_SAFE_TO_OPEN, Serve(&Handlers::IsSafeToOpen)},
-      //~{calls::JOIN_THREAD, Serve(&Handlers::JoinThread)},
-      //~{calls::JOIN_FOLDER, Serve(&Handlers::JoinFolder)},
-      //~{calls::RECORD_OBJECT_VISIT, Serve(&Handlers::RecordObjectVisit)},
-      //~{calls::RESOLVE_CHAT_SLUG, Serve(&Handlers::ResolveChatSlug)},
-      //~{calls::RESOLVE_FOLDER_SLUG, Serve(&Handlers::ResolveFolderSlug)},
+      {calls::RESOLVE_SECRET_PATH, Serve(&Handlers::ResolveSecretPath)},
+      {calls::IS_SAFE_TO_OPEN, Serve(&Handlers::IsSafeToOpen)},
+      {calls::JOIN_THREAD, Serve(&Handlers::JoinThread)},
+      {calls::JOIN_FOLDER, Serve(&Handlers::JoinFolder)},
+      {calls::RECORD_OBJECT_VISIT, Serve(&Handlers::RecordObjectVisit)},
+      {calls::RESOLVE_CHAT_SLUG, Serve(&Handlers::ResolveChatSlug)},
+      {calls::RESOLVE_FOLDER_SLUG, Serve(&Handlers::ResolveFolderSlug)},
 
       // workgroups.cc
       {calls::UPDATE_WORKGROUP_MEMBERS, Serve(&Handlers::UpdateWorkgroupMembers)},

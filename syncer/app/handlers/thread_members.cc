@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "syncer/app/handlers/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/local_edit.h"
 #include "syncer/app/handlers/members.h"
@@ -13,8 +14,6 @@ namespace syncer {
 namespace {
 
 using proto::folders::FolderEnum;
-
-bool IsFolderId(const std::string& id) { return ID::Type(id) == proto::id::FOLDER; }
 
 bool IsSharedFolder(ReplicaReader* reader, const std::string& folder_id) {
   const std::optional<Folder> folder = reader->Get<Folder>(folder_id);
