@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "syncer/core/base/id.h"
 #include "testing/has_fields.h"
 #include "testing/settable_clock.h"
@@ -71,6 +73,22 @@ TEST_F(CommentsTest, TheCountIsThatOfTheCommentsThatAreLeft) {
   ASSERT_TRUE(Call<calls::DeleteMessage>("message_id: $b"));
   EXPECT_EQ(Count(), 0);
   EXPECT_THAT(InThread(), IsEmpty());
+}
+
+TEST_F(CommentsTest, CountsAllCommentsOfTwoWindowsAtOnce) {
+  const auto request = testing::FromText<calls::SendMessage::Request>(
+      ids.Expand("annotation_id: $note message { thread_id: $thread }"));
+  const auto comment = [&] {
+    for (int i = 0; i < 100; ++i) {
+      Changes own(Changes::kLocalStep);
+      EXPECT_TRUE(Call<calls::SendMessage>(request, &own));
+    }
+  };
+  std::thread other(comment);
+  comment();
+  other.join();
+  EXPECT_EQ(Count(), 200);
+  EXPECT_EQ(Stored<Document>("document").dirty_size(), 200);
 }
 
 TEST_F(CommentsTest, AnAnnotationStaysOneWhenItGetsItsRealId) {

@@ -2,7 +2,6 @@
 
 #include "syncer/app/handlers/messaging_presence.h"
 
-#include <algorithm>
 #include <map>
 
 #include "syncer/app/handlers/handlers.h"
@@ -51,8 +50,9 @@ bool Handlers::GetMessagingPresence(const calls::GetMessagingPresence::Request& 
   // The others know a new thread only by its real id, which may have come since the send.
   std::map<std::string, int64_t> usec_by_thread;
   for (const auto& [thread_id, send] : recent_sends_) {
-    int64_t& usec = usec_by_thread[reader.RealId(thread_id)];
-    usec = std::max(usec, send.newest_permanent_message_usec);
+    const std::string real_id = reader.RealId(thread_id);
+    if (real_id != thread_id && recent_sends_.contains(real_id)) continue;  // a later send
+    usec_by_thread[real_id] = send.newest_permanent_message_usec;
   }
 
   const std::string thread_id = reader.RealId(request.thread_id());
