@@ -96,8 +96,10 @@ class Handlers {
   Method<calls::DeleteMessage> DeleteMessage;
   Method<calls::UpdateMessage> UpdateMessage;
 
-  // threads.cc
+  // start_thread.cc
   Method<calls::StartThread> StartThread;
+
+  // threads.cc
   Method<calls::UpdateThread> UpdateThread;
   Method<calls::DeleteThread> DeleteThread;
 
