@@ -17,6 +17,7 @@
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/preferences.h"
 #include "syncer/core/store/storage.h"
+#include "syncer/core/store/store_env.h"
 
 namespace syncer {
 namespace {
@@ -102,6 +103,7 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   path_ = DatabasePath(user_id, directory, server_url);
   filter_policy_.reset(leveldb::NewBloomFilterPolicy(10));
   leveldb::Options options;
+  options.env = StoreEnv();
   options.create_if_missing = create_if_missing;
   options.max_open_files = 20;
   options.filter_policy = filter_policy_.get();
@@ -156,7 +158,9 @@ bool Database::WipeDatabase(const std::string& user_id, const std::string& direc
 
 bool Database::WipeDatabase(const std::string& path) {
   LOG(INFO) << "Destroying old database files at: " << path;
-  const leveldb::Status status = leveldb::DestroyDB(path, leveldb::Options());
+  leveldb::Options options;
+  options.env = StoreEnv();
+  const leveldb::Status status = leveldb::DestroyDB(path, options);
   if (!status.ok()) {
     LOG(ERROR) << "Failed to destroy the database: " << status.ToString();
     return false;

@@ -90,13 +90,6 @@ class Delegate : public syncer::Delegate {
   const syncer::Database* const database_;
 };
 
-// Within a process, only the spelling of its path tells leveldb that a store is open already.
-std::string OneSpelling(const std::string& directory) {
-  std::error_code error;
-  const std::filesystem::path path = std::filesystem::canonical(directory, error);
-  return error ? directory : path.string();
-}
-
 InitStatus OpenFailure(const leveldb::Status& status) {
   CHECK(!status.ok());
   if (status.IsCorruption()) return InitStatus::CORRUPT;
@@ -126,8 +119,7 @@ bool ApplicationBridge::IsMainThread() {
 }
 
 bool ApplicationBridge::WipeDatabase(const std::string& user_id, const std::string& directory) {
-  return syncer::Database::WipeDatabase(ValidUtf8(user_id), OneSpelling(directory),
-                                        kDefaultServerUrl);
+  return syncer::Database::WipeDatabase(ValidUtf8(user_id), directory, kDefaultServerUrl);
 }
 
 void ApplicationBridge::WaitForWorkers() { HttpRequest::WaitForWorkers(); }
@@ -166,7 +158,7 @@ InitStatus ApplicationBridge::Initialize(
 
   database_ = std::make_unique<syncer::Database>();
   leveldb::Status status;
-  if (!database_->Open(user_id_, OneSpelling(directory), kDefaultServerUrl, /*wipe=*/false,
+  if (!database_->Open(user_id_, directory, kDefaultServerUrl, /*wipe=*/false,
                        /*create_if_missing=*/true, &status, nullptr)) {
     return OpenFailure(status);
   }
