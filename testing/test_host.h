@@ -2,6 +2,7 @@
 #define TESTING_TEST_HOST_H_
 
 #include <atomic>
+#include <concepts>
 #include <condition_variable>
 #include <functional>
 #include <map>
@@ -46,7 +47,7 @@ class TestWindow {
   // Each returns the request id, which it chooses itself, without waiting.
   int Send(proto::bridge::FromJs message);
   int StartLoad(const LoadData::Request& request);
-  template <typename Request>
+  template <std::derived_from<google::protobuf::Message> Request>
   int StartCall(proto::handlers::Handler handler, const Request& request) {
     std::string text;
     CHECK(request.SerializePartialToPbLiteString(&text));

@@ -184,12 +184,7 @@ std::optional<std::pair<std::string, std::string>> ApplicationBridge::GetElement
   const std::optional<FrameRequest> request = ReadFrameRequest(params);
   proto::handlers::GetElementFrame::Response response;
   Changes changes(Changes::kLocalStep);
-  std::string bytes;
-  if (!request ||
-      !application_->handlers()->Call(proto::handlers::GET_ELEMENT_FRAME,
-                                      request->SerializePartialAsString(), &bytes, &changes,
-                                      false) ||
-      !response.ParsePartialFromString(bytes)) {
+  if (!request || !application_->handlers()->GetElementFrame(*request, &response, &changes)) {
     return std::nullopt;
   }
   return std::pair(ValidUtf8(response.html()), ValidUtf8(response.csp()));
