@@ -113,7 +113,8 @@ class Storage {
 
   // storage_write.cc -----------------------------------------------------------------------------
 
-  // Writes local edits in one batch and asks for their upload.
+  // Writes local edits in one batch and asks for their upload. Of an id's copies the last counts.
+  // Where an object doesn't fit its id, none is written; a cell is only skipped.
   bool Write(const Object& object, Changes* changes);
   bool Write(const std::vector<const Object*>& objects, Changes* changes);
 

@@ -58,6 +58,44 @@ bool FollowToRealId(const Storage& storage, const Object& object, const std::str
   return true;
 }
 
+// An object of a local write, under the id that it is stored with.
+struct Edit {
+  std::unique_ptr<Type> type;
+  std::string id;
+  const Object* object = nullptr;
+  std::unique_ptr<Object> replacement;  // owns the object where it was followed to its real id
+};
+
+// Each id once, with its last copy: the lists of an earlier one would never be taken back. False
+// when one of the objects can't be written. That must be known before the first one is, as memory
+// follows each at once.
+bool CollectEdits(const Storage& storage, const std::vector<const Object*>& objects,
+                  std::vector<Edit>* edits, Changes* changes) {
+  std::map<std::string, size_t> places;  // in edits, by id
+  for (const Object* const object : objects) {
+    Edit edit;
+    edit.type = Type::Get(*object);
+    // By field number: whether the object is of the type's class isn't known yet.
+    const std::string id = edit.type->Type::id(*object);
+    const bool is_cell =
+        ID::IsCellSectionId(id) && object->GetDescriptor() == Section::descriptor();
+    // A cell is skipped later, by each step with its own message.
+    if (!is_cell && !FitsId(id, *object)) {
+      LOG(ERROR) << "Did not write " << object->GetDescriptor()->name() << " with the ID '" << id
+                 << "'";
+      return false;
+    }
+    if (!FollowToRealId(storage, *object, id, &edit.replacement)) return false;
+    edit.object = edit.replacement != nullptr ? edit.replacement.get() : object;
+    edit.id = edit.type->id(*edit.object);
+    changes->AddTempId(id, edit.id);
+    const auto [place, is_new] = places.try_emplace(edit.id, edits->size());
+    if (is_new) edits->emplace_back();
+    (*edits)[place->second] = std::move(edit);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool Storage::Write(const Object& object, Changes* changes) {
@@ -73,31 +111,15 @@ bool Storage::Write(const std::vector<const Object*>& objects, Changes* changes)
 bool Storage::WriteObjects(const std::vector<const Object*>& objects,
                            const std::vector<const CellChunk*>& chunks, leveldb::WriteBatch* batch,
                            Changes* changes) {
+  std::vector<Edit> edits;
+  if (!CollectEdits(*this, objects, &edits, changes)) return false;
   const WriteState state(this);
   bool wrote_dirty = false;
   bool typing_only = true;
   std::set<std::string> root_ids;
   std::set<proto::id::Type> written_types;
 
-  for (const Object* object : objects) {
-    const std::unique_ptr<Type> type = Type::Get(*object);
-    // By field number: whether the object is of the type's class isn't known yet.
-    std::string id = type->Type::id(*object);
-    const bool is_cell =
-        ID::IsCellSectionId(id) && object->GetDescriptor() == Section::descriptor();
-    // Writing a cell is refused below, each step with its own message.
-    if (!is_cell && !FitsId(id, *object)) {
-      LOG(ERROR) << "Did not write " << object->GetDescriptor()->name() << " with the ID '" << id
-                 << "'";
-      continue;
-    }
-    std::unique_ptr<Object> replacement;
-    if (!FollowToRealId(*this, *object, id, &replacement)) return false;
-    if (replacement != nullptr) {
-      changes->AddTempId(id, type->id(*replacement));
-      object = replacement.get();
-      id = type->id(*object);
-    }
+  for (const auto& [type, id, object, replacement] : edits) {
     written_types.insert(ID::Type(id));
     const std::unique_ptr<Object> existing(object->New());
     bool is_stored = false;

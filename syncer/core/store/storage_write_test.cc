@@ -97,29 +97,48 @@ TEST(StorageWriteTest, TypingWaitsForTheNextUpload) {
   }
 }
 
-TEST(StorageWriteTest, ObjectsThatDoNotFitTheirIdsAreLeftOut) {
+TEST(StorageWriteTest, AnObjectThatDoesNotFitItsIdFailsTheWholeWrite) {
   TestStore store;
-  Thread good;
-  good.set_id(TestId(proto::id::THREAD, 1));
-  Thread with_user_id;
-  with_user_id.set_id(TestId(proto::id::USER, 2));
-  Thread unclassifiable;
-  unclassifiable.set_id("no such kind of id");
-  Section cell;
-  cell.set_id("s:ROW;COL");
-  Thread with_cell_id;
-  with_cell_id.set_id("s:ROW;COL");
-  Thread also_good;
-  also_good.set_id(TestId(proto::id::THREAD, 3));
-
+  const auto good = FromText<Thread>("id: '" + TestId(proto::id::THREAD, 1) + "' personal: true");
   Changes changes(Changes::kServiceAnswer);
-  EXPECT_TRUE(store.storage->Write(
-      {&good, &with_user_id, &unclassifiable, &cell, &with_cell_id, &also_good}, &changes));
+  for (const std::string& id : {TestId(proto::id::USER, 2), std::string("no such kind of id"),
+                                std::string("s:ROW;COL"), std::string()}) {
+    const auto misfit = FromText<Thread>("id: '" + id + "'");
+    EXPECT_FALSE(store.storage->Write({&good, &misfit}, &changes)) << id;
+  }
+  EXPECT_EQ(store.Get(ObjectKey(good.id())), std::nullopt);
+  EXPECT_FALSE(store.local_indexes->IsPersonalThread(good.id()));
+  EXPECT_TRUE(changes.empty(false));
+
+  const auto cell = FromText<Section>("id: 's:ROW;COL'");
+  EXPECT_TRUE(store.storage->Write({&cell, &good}, &changes));
   std::vector<std::string> stored;
   store.storage->ReadAllObjects([&](const Type&, const leveldb::Slice& id,
                                     const Object&) { stored.push_back(id.ToString()); },
                                 "");
-  EXPECT_THAT(stored, ElementsAre(good.id(), also_good.id()));
+  EXPECT_THAT(stored, ElementsAre(good.id()));
+}
+
+TEST(StorageWriteTest, OfOneIdTheLastCopyCounts) {
+  TestStore store;
+  const std::string id = TestId(proto::id::MESSAGE, 1);
+  const std::string temp_id = ID::NewTempId(proto::id::MESSAGE);
+  ASSERT_TRUE(store.db->Put({}, TempIdKey(temp_id), id).ok());
+  int64_t usec = 0;
+  for (const std::string& last_id : {id, temp_id}) {
+    auto first = FromText<Message>("id: '" + id + "' thread_id: 'T'");
+    first.add_dirty(Message::kCreatedUsecFieldNumber);
+    first.set_created_usec(++usec);
+    Message last = first;
+    last.set_id(last_id);
+    last.set_created_usec(++usec);
+    Changes changes(Changes::kServiceAnswer);
+    ASSERT_TRUE(store.storage->Write({&first, &last}, &changes));
+    EXPECT_THAT(store.Ids("Message/T"), ElementsAre(id));
+    Message stored;
+    ASSERT_TRUE(store.storage->Read(id, &stored, false));
+    EXPECT_EQ(stored.created_usec(), usec);
+  }
 }
 
 TEST(StorageWriteTest, AFailedWriteIsReportedAndChangesNothing) {
