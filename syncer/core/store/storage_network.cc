@@ -6,6 +6,7 @@
 #include "syncer/core/checksum/checksum.h"
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/parcel_type.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
 #include "syncer/core/types/type.h"
@@ -137,12 +138,16 @@ bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
   const Lock lock(&mutex_);
   const WriteState state(this);
   leveldb::WriteBatch batch;
+  // The newest of each key: what is in the batch can't be compared with any more.
+  std::map<std::string, const Parcel*> manifests;
   for (const Parcel& parcel : payload.parcels()) {
     RemoveParcelDownloads(&batch, parcel.type(), parcel.key(), parcel.version());
     if (parcel.data().empty()) continue;
     if (parcel.type() == Parcel::ELEMENT_RESOURCE_MANIFEST) {
-      if (!AddPendingParcel(parcel, &batch, changes)) return false;
-      write_state_->wake_pending_parcels_loop_ = true;
+      const Parcel*& newest = manifests.try_emplace(parcel.key(), &parcel).first->second;
+      if (ParcelType::Get(parcel.type())->Compare(newest->version(), parcel.version())) {
+        newest = &parcel;
+      }
       continue;
     }
     Parcel stored = parcel;
@@ -150,6 +155,10 @@ bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
     stored.clear_key();
     PutRecord(&batch, ParcelKey(parcel.type(), parcel.key()), stored);
     changes->AddParcel(parcel);
+  }
+  for (const auto& [key, manifest] : manifests) {
+    if (!AddPendingParcel(*manifest, &batch, changes)) return false;
+    write_state_->wake_pending_parcels_loop_ = true;
   }
   return Commit(&batch, changes);
 }

@@ -220,6 +220,13 @@ TEST_F(StorageNetworkTest, Parcels) {
   EXPECT_EQ(parcel.data(), "new");
   EXPECT_FALSE(store_.storage->ReadParcel(Parcel::ELEMENT_RESOURCE_MANIFEST, &parcel, "config"));
   EXPECT_EQ(store_.delegate.pending_parcels, 2);
+
+  // Nor within one payload.
+  ASSERT_TRUE(Apply(manifest + "version: '11' data: 'a' }" + manifest +
+                    "version: '13' data: 'b' }" + manifest + "version: '12' data: 'c' }"));
+  ASSERT_TRUE(
+      store_.storage->ReadPendingParcel(Parcel::ELEMENT_RESOURCE_MANIFEST, "config", &parcel));
+  EXPECT_EQ(parcel.version(), "13");
 }
 
 }  // namespace
