@@ -15,8 +15,9 @@ constexpr char kSourceNavActionId[] = "source_nav_action_id";
 }  // namespace
 
 bool IsValidName(const std::string& name) {
-  static const RE2 kIllegal("[^a-zA-Z0-9_]");
-  if (!RE2::PartialMatch(name, kIllegal)) return true;
+  // Bytes that are no UTF-8 match nothing, so a search for illegal characters would miss them.
+  static const RE2 kLegal("[a-zA-Z0-9_]*");
+  if (RE2::FullMatch(name, kLegal)) return true;
   LOG(ERROR) << "Illegal character in metric name: " << name;
   return false;
 }

@@ -22,8 +22,8 @@ TEST(MetricsTest, NamesAreChecked) {
   const struct {
     const char* name;
     bool valid;
-  } kCases[] = {{"partial_v1", true}, {"AZ09", true},     {"", true},         {"two words", false},
-                {"dot.dot", false},   {"hy-phen", false}, {"\xc3\xa9", false}};
+  } kCases[] = {{"partial_v1", true}, {"AZ09", true},     {"", true},          {"two words", false},
+                {"dot.dot", false},   {"hy-phen", false}, {"\xc3\xa9", false}, {"a\xff", false}};
   Metrics metrics;
   for (const auto& test : kCases) {
     metrics.Record(test.name);
