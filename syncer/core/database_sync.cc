@@ -6,6 +6,7 @@
 
 #include "api.pb.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/base/saturated.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/checksum/checksum.h"
 #include "syncer/core/database.h"
@@ -185,7 +186,7 @@ void Database::FillSyncRootsChecksumRequest(
     if (root == roots.end()) continue;
     FillElementData(state.id(), state.challenge_ids(), root->second->mutable_element_data());
     root->second->set_user_action_id(state.user_action_id());
-    root->second->set_user_action_sequence(state.user_action_sequence() + 1);
+    root->second->set_user_action_sequence(SaturatedAdd(state.user_action_sequence(), 1));
   }
 }
 

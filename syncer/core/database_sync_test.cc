@@ -197,6 +197,16 @@ TEST_F(DatabaseSyncTest, AnUploadCarriesTheLinksThatGaveAccess) {
   EXPECT_EQ(request.client_sequence_id().size(), 32u);
 }
 
+TEST_F(DatabaseSyncTest, AnActionsSequenceStopsAtTheLargestNumber) {
+  const auto response =
+      FromText<SyncerResponse>("root_ids_to_sync: '" + kThread + "' load_object_states { id: '" +
+                               kThread + "' user_action_sequence: 2147483647 }");
+  proto::api::ChecksumRequest request;
+  database_->FillSyncRootsChecksumRequest(&request, response, response.load_object_states());
+  ASSERT_EQ(request.root_data_size(), 1);
+  EXPECT_EQ(request.root_data(0).user_action_sequence(), INT32_MAX);
+}
+
 TEST_F(DatabaseSyncTest, RequestsForRootsProveWhatTheServiceChallenges) {
   EXPECT_TRUE(Apply(
       "payloads { threads { id: '" + kThread + "' secret_path: 'path' sequence: 1 " +

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "syncer/core/base/log.h"
+#include "syncer/core/base/saturated.h"
 #include "syncer/core/database.h"
 
 namespace syncer {
@@ -78,7 +79,7 @@ int ColumnNumber(int index, const std::string& table_id, const SectionsResolveDa
         column.type() != DocumentSection::TABLE_COL_TYPE) {
       continue;
     }
-    if (column.has_table_col_number()) return count + column.table_col_number() + 1;
+    if (column.has_table_col_number()) return SaturatedAdd(column.table_col_number(), count + 1);
     ++count;
   }
   return count;

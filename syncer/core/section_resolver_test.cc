@@ -47,6 +47,8 @@ const Case kCases[] = {
     {"column after unnumbered ones",
      COLUMN("a", "table_col_number: 3") COLUMN("b", "") COLUMN("c", ""), "c",
      "table_col_number: 5"},
+    {"column after the largest number", COLUMN("a", "table_col_number: 2147483647") COLUMN("b", ""),
+     "b", "table_col_number: 2147483647"},
     {"column without its table", "sections { id: 'a' type: TABLE_COL_TYPE parents { ids: 'X' } }",
      "a", ""},
     {"table header",
