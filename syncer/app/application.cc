@@ -200,7 +200,10 @@ bool Application::GetResourceFilePath(const std::string& element_config_id,
   return element_resource_store_->GetLocalResourcePath(element_config_id, version, path, out);
 }
 
-void Application::ScheduleSavePayloads(double seconds) { save_payloads_loop_->Schedule(seconds); }
+void Application::ScheduleSavePayloads(double seconds) {
+  // Also during a pass, which may have looked for edits already.
+  save_payloads_loop_->ScheduleAgain(seconds);
+}
 
 void Application::ScheduleGetParcels() { parcels_loop_->ScheduleNow(); }
 

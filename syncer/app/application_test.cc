@@ -35,6 +35,9 @@ class ApplicationPeer {
   static Loop* bulk_download_loop(const Application& application) {
     return application.bulk_download_loop_.get();
   }
+  static Loop* save_payloads_loop(const Application& application) {
+    return application.save_payloads_loop_.get();
+  }
   static Loop* backlog_loop(const Application& application) {
     return application.backlog_loop_.get();
   }
@@ -219,6 +222,38 @@ TEST_F(ApplicationThreadsTest, StartsAndStopsLoseNoWork) {
   Payload stored;
   engine_.database->storage()->LoadType(proto::id::THREAD, &stored);
   EXPECT_THAT(stored.threads(), SizeIs(2 * kCount));
+}
+
+// Every upload ends in a pass that finds nothing.
+TEST(ApplicationUploadTest, AnEditDuringAnEmptyPassDoesNotWait) {
+  struct EditingHost : RecordingHost {
+    void SavingPayloadsChanged(bool saving) override {
+      if (!saving && edit) std::exchange(edit, nullptr)();
+    }
+    std::function<void()> edit;
+  } host;
+  const SettableClock clock;
+  LoopbackService service;
+  TestDatabase database;
+  WindowsAPI api(&host, service.api_base_url(), "TOKEN", service.cdn_base_url(), "agent");
+  Application application(&api, database.database.get(), &host, database.directory.path() + "/r");
+  Loop* const loop = ApplicationPeer::save_payloads_loop(application);
+  const auto edit = [&](int number) {
+    database.Store(FromText<Thread>("id: '" + ThreadId(number) + "' title: 'Plans' dirty: 6"));
+  };
+  edit(1);
+  host.edit = [&] { edit(2); };
+  loop->Start();
+  EXPECT_EQ(LoopPeer::RunPass(loop), 60);
+  EXPECT_THAT(service.server().Requests("/2/save-payloads"), SizeIs(2));
+  EXPECT_FALSE(database->IsDirty());
+
+  // A back-off still holds against edits.
+  service.server().Script("/2/save-payloads", {.status = 503, .body = ""});
+  edit(3);
+  EXPECT_EQ(LoopPeer::Settle(loop), 2);
+  edit(4);
+  EXPECT_EQ(LoopPeer::Settle(loop), 2);
 }
 
 }  // namespace

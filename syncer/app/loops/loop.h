@@ -31,7 +31,7 @@ class Loop {
   // Asks for a pass no later than so many seconds from now. Ignored during a pass and during a
   // back-off.
   void Schedule(double seconds);
-  // The same for a pass itself, to set the next one.
+  // The same, but heard during a pass: for the pass itself, and for work that it may have missed.
   void ScheduleAgain(double seconds);
   // A back-off: the next pass runs then, neither sooner nor later, until EnableScheduling.
   void ScheduleAgainNotBefore(double seconds);

@@ -28,13 +28,14 @@ double RetryDelay(int failure_count) {
 }  // namespace
 
 void SavePayloadsLoop::ExecuteUpdate() {
+  // A back-off ends here: an edit that comes too late for this pass must be able to ask for the
+  // next.
+  EnableScheduling();
   proto::api::SavePayloadsRequest request;
   Changes claimed(Changes::kLocalStep);
   if (!database_->FillSavePayloadsRequest(&request, &claimed)) {
     SetSaving(false);
     if (claimed.leveldb_write_error()) delegate_->ApplyChanges(claimed);
-    // A back-off would leave the loop without a next pass.
-    EnableScheduling();
     ScheduleAgain(60.0);
     return;
   }
@@ -52,7 +53,6 @@ void SavePayloadsLoop::ExecuteUpdate() {
   if (unsaved_reported_) delegate_->UpdateUnsavedChanges(UnsavedChanges());
   unsaved_reported_ = false;
   failure_count_ = 0;
-  EnableScheduling();
   // At once: picks up what was edited meanwhile.
   ScheduleAgain(0.0);
 }
