@@ -32,7 +32,7 @@ std::string Gzip(const std::string& data) {
   return out;
 }
 
-bool Gunzip(const std::string& data, std::string* out) {
+bool Gunzip(const std::string& data, std::string* out, size_t max_size) {
   z_stream stream = {};
   if (inflateInit2(&stream, kGzipWindowBits) != Z_OK) std::abort();  // out of memory
   out->clear();
@@ -43,7 +43,12 @@ bool Gunzip(const std::string& data, std::string* out) {
     stream.next_out = reinterpret_cast<Bytef*>(buffer);
     stream.avail_out = sizeof(buffer);
     result = inflate(&stream, Z_NO_FLUSH);
-    out->append(buffer, sizeof(buffer) - stream.avail_out);
+    const size_t size = sizeof(buffer) - stream.avail_out;
+    if (size <= max_size - out->size()) {
+      out->append(buffer, size);
+    } else {
+      result = Z_BUF_ERROR;
+    }
   }
   inflateEnd(&stream);
   return result == Z_STREAM_END && stream.avail_in == 0;

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "desktop/win/application/device_version.h"
+#include "platform/gzip.h"
 #include "syncer/app/delegate.h"
 #include "syncer/app/service/http_request.h"
 #include "syncer/core/base/log.h"
@@ -17,6 +18,7 @@
 class HttpRequestPeer {
  public:
   static void Run(HttpRequest* request) { request->Run(); }
+  static void Limit(HttpRequest* request, size_t size) { request->max_answer_size_ = size; }
 };
 
 namespace syncer {
@@ -30,6 +32,7 @@ using testing::TempDirectory;
 
 constexpr char kExpired[] = "OAuth token is invalid or expired (simple expiration)";
 constexpr char kInvalid[] = "OAuth token is invalid or expired";
+constexpr char kGzipped[] = "Content-Encoding: gzip\r\n";
 
 class RecordingDelegate : public Delegate {
  public:
@@ -62,6 +65,20 @@ TEST_F(WindowsAPITest, Answers) {
   } kCases[] = {
       {"whole", {.body = body}, true, 200, {}},
       {"gzipped", {.body = body, .gzip = true}, true, 200, {}},
+      {"gzip without its end",
+       {.body = Gzip(body).substr(0, Gzip(body).size() - 8), .headers = kGzipped},
+       false,
+       0,
+       {}},
+      {"gzip without a byte", {.body = "", .headers = kGzipped}, false, 0, {}},
+      {"gzipped twice", {.body = Gzip(body), .gzip = true, .headers = kGzipped}, false, 0, {}},
+      {"unknown encoding", {.body = body, .headers = "Content-Encoding: new\r\n"}, false, 0, {}},
+      {"empty refusal", {.status = 503, .body = "", .headers = kGzipped}, false, 503, {}},
+      {"gzipped refusal",
+       {.status = 401, .body = kInvalid, .gzip = true},
+       false,
+       401,
+       {SignOutReason::INVALID_TOKEN}},
       {"another success", {.status = 204, .body = ""}, false, 204, {}},
       {"expired token",
        {.status = 401, .body = kExpired},
@@ -265,6 +282,52 @@ TEST_F(WindowsAPITest, RedirectsLeaveTheTokenBehind) {
   EXPECT_EQ(other.Requests("/").at(0).headers.count("authorization"), 0u);
 }
 
+// The client reads refusals for reasons to sign out.
+TEST_F(WindowsAPITest, ARefusalBehindARedirectHasNoText) {
+  HttpServer other([](const HttpServer::Request&, std::string* body) {
+    *body = kInvalid;
+    return 401;
+  });
+  server_.Script("/moved",
+                 {.status = 302, .body = "", .headers = "Location: " + other.url() + "/\r\n"});
+  std::string body;
+  int status = -1;
+  EXPECT_FALSE(HttpRequest::Create("GET", server_.url() + "/moved", "agent", "", "")
+                   ->Execute(&body, &status));
+  EXPECT_EQ(status, 401);
+  EXPECT_EQ(body, "");
+}
+
+TEST_F(WindowsAPITest, LimitsTheSizeOfAnAnswer) {
+  constexpr size_t kLimit = 100000;
+  for (const bool gzip : {false, true}) {
+    for (const size_t size : {kLimit, kLimit + 1}) {
+      SCOPED_TRACE(::testing::Message() << gzip << " " << size);
+      server_.Script("/large", {.body = std::string(size, 'x'), .gzip = gzip});
+      const auto request = HttpRequest::Create("GET", server_.url() + "/large", "agent", "", "");
+      HttpRequestPeer::Limit(request.get(), kLimit);
+      std::string body;
+      int status = -1;
+      request->Execute(&body, &status);
+      EXPECT_EQ(status, size == kLimit ? 200 : 0);
+      EXPECT_EQ(body.size(), size == kLimit ? size : 0);
+    }
+  }
+}
+
+TEST_F(WindowsAPITest, QuittingDoesNotWaitForAStalledService) {
+  server_.Script("/2/partial", {.held = true});
+  proto::api::SyncerResponse response;
+  auto call = std::async(std::launch::async, [&] { return api_.Partial({}, &response); });
+  server_.WaitForRequests("/2/partial", 1);
+  auto quit = std::async(std::launch::async, HttpRequest::WaitForWorkers);
+  EXPECT_EQ(quit.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  server_.Release();
+  quit.get();
+  EXPECT_FALSE(call.get());
+  EXPECT_TRUE(api_.Partial({}, &response));
+}
+
 TEST_F(WindowsAPITest, LogsNoSecrets) {
   Payload payload;
   EXPECT_FALSE(api_.DownloadBulkPayload(server_.url() + "/bulk/7?signature=SECRET", &payload));
@@ -298,6 +361,8 @@ TEST_F(WindowsAPITest, CdnFiles) {
 
   EXPECT_FALSE(api_.CdnDownloadHashToPath("unknown", path));
   server_.Script("/cdn/hash", {.cut_off = true});
+  EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
+  server_.Script("/cdn/hash", {.body = Gzip("content").substr(0, 14), .headers = kGzipped});
   EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
   EXPECT_TRUE(std::filesystem::is_empty(directory.path()));
 

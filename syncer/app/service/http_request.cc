@@ -1,6 +1,7 @@
 #include "syncer/app/service/http_request.h"
 
 #include <curl/curl.h>
+#include <strings.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -9,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/gzip.h"
 #include "syncer/app/service/url.h"
 #include "syncer/core/base/log.h"
 
@@ -24,6 +26,7 @@ struct Workers {
   std::mutex mutex;
   std::condition_variable changed;
   std::atomic<int> count = 0;
+  std::atomic<int> waiters = 0;  // for all to be gone
 };
 
 Workers& GetWorkers() {
@@ -68,9 +71,45 @@ class HandlePool {
   std::vector<CURL*> idle_;
 };
 
-size_t AppendToString(char* data, size_t size, size_t count, void* out) {
-  static_cast<std::string*>(out)->append(data, size * count);
+struct Body {
+  std::string data;
+  size_t max_size;
+};
+
+// Taking less than is offered fails the exchange.
+size_t AppendToBody(char* data, size_t size, size_t count, void* out) {
+  Body* const body = static_cast<Body*>(out);
+  if (size * count > body->max_size - body->data.size()) return 0;
+  body->data.append(data, size * count);
   return size * count;
+}
+
+// Asked about once a second while nothing moves.
+int ShouldAbort(void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return GetWorkers().waiters > 0;
+}
+
+// The last answer's encodings, in the order in which they were applied.
+std::string ContentEncoding(CURL* handle) {
+  std::string encoding;
+  curl_header* header;
+  for (size_t i = 0;
+       curl_easy_header(handle, "Content-Encoding", i, CURLH_HEADER, -1, &header) == CURLHE_OK;
+       ++i) {
+    encoding += (i > 0 ? ", " : "") + std::string(header->value);
+  }
+  return encoding;
+}
+
+// Not left to the library, which takes half a stream for the whole and unpacks layer after layer.
+// One layer of gzip is all that we offer.
+bool Decode(const std::string& encoding, Body body, std::string* out) {
+  const auto is = [&](const char* name) { return strcasecmp(encoding.c_str(), name) == 0; };
+  if (is("") || is("identity")) {
+    *out = std::move(body.data);
+    return true;
+  }
+  return (is("gzip") || is("x-gzip")) && Gunzip(body.data, out, body.max_size);
 }
 
 curl_slist* HeaderList(const std::string& headers) {
@@ -161,7 +200,9 @@ void HttpRequest::Cancel() {
 void HttpRequest::WaitForWorkers() {
   Workers& workers = GetWorkers();
   std::unique_lock lock(workers.mutex);
+  ++workers.waiters;
   while (workers.count > 0) workers.changed.wait(lock);
+  --workers.waiters;
 }
 
 bool HttpRequest::DoExecute(std::string* response_data, int* status_code) {
@@ -197,24 +238,38 @@ bool HttpRequest::DoExecute(std::string* response_data, int* status_code) {
   curl_slist* const headers = HeaderList(headers_);
   curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
   curl_easy_setopt(handle, CURLOPT_USERAGENT, user_agent_.c_str());
-  curl_easy_setopt(handle, CURLOPT_ACCEPT_ENCODING, "gzip");
   curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
   // There is no limit on the whole exchange, but one that stands still for a minute has failed.
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT_MS, 30000L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, 60L);
-  curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, AppendToString);
-  curl_easy_setopt(handle, CURLOPT_WRITEDATA, response_data);
+  curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, ShouldAbort);
+  curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+  Body body = {"", max_answer_size_};
+  curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, AppendToBody);
+  curl_easy_setopt(handle, CURLOPT_WRITEDATA, &body);
 
   const CURLcode result = curl_easy_perform(handle);
   long status = 0;
   curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+  long redirects = 0;
+  curl_easy_getinfo(handle, CURLINFO_REDIRECT_COUNT, &redirects);
+  const std::string encoding = ContentEncoding(handle);
   HandlePool::Instance().Return(handle);
   curl_slist_free_all(headers);
 
   if (result != CURLE_OK) {
     // The status that may have come says nothing about an answer that didn't end.
-    if (status == 0) LOG(ERROR) << method_ << " " << log_url << " failed: " << result;
+    if (status == 0 || result == CURLE_WRITE_ERROR) {
+      LOG(ERROR) << method_ << " " << log_url << " failed: " << result;
+    }
+    return false;
+  }
+  // A refusal can sign the user out, but a host that a redirect led to never saw the token.
+  const bool has_body = status == 200 || (redirects == 0 && !body.data.empty());
+  if (has_body && !Decode(encoding, std::move(body), response_data)) {
+    LOG(ERROR) << method_ << " " << log_url << " failed: could not decode the answer";
+    response_data->clear();
     return false;
   }
   *status_code = static_cast<int>(status);

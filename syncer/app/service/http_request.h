@@ -17,16 +17,17 @@ class HttpRequest : public std::enable_shared_from_this<HttpRequest> {
                                              const std::string& headers,
                                              const std::string& request_data);
 
-  // To be called once, with an empty response_data. True only where the answer has status 200; the
-  // body comes whatever the status. Where no whole answer came the status is 0. status_code may be
-  // null.
+  // To be called once, with an empty response_data. True only where the answer has status 200. The
+  // body comes decoded, also that of a refusal, unless a redirect led to it: that is not the word
+  // of the host that was asked. Where no whole answer came, or one too large, the status is 0.
+  // status_code may be null.
   bool Execute(std::string* response_data, int* status_code);
 
   // Makes Execute return false at once. The exchange itself goes on in the background.
   void Cancel();
 
-  // Waits until no exchange runs, cancelled ones included. A program calls it before it leaves
-  // main, as they use what is destroyed after that.
+  // Aborts all exchanges, cancelled ones included, and waits until none runs. A program calls it
+  // before it leaves main, as they use what is destroyed after that.
   static void WaitForWorkers();
 
  private:
@@ -43,6 +44,7 @@ class HttpRequest : public std::enable_shared_from_this<HttpRequest> {
   const std::string user_agent_;
   const std::string headers_;
   const std::string request_data_;
+  size_t max_answer_size_ = size_t{512} << 20;  // as received, and decoded
 
   // Guards what follows. The exchange stores its result only while done_ is false.
   syncer::Mutex mutex_;
