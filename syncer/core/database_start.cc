@@ -54,15 +54,16 @@ bool Database::InitializeIndexes(const Payload& primed, Changes* changes) {
   Autocomplete* const search = autocomplete();
   for (const Thread& thread : primed.threads()) search->UpdateThread(thread);
   for (const Folder& folder : primed.folders()) search->UpdateFolder(folder);
-  std::map<std::string, const Contact*> contacts_by_user;
+  std::map<std::string, std::vector<const Contact*>> contacts_by_user;
   for (const Contact& contact : primed.contacts()) {
-    if (!contact.deleted()) contacts_by_user[contact.user_id()] = &contact;
+    if (!contact.deleted()) contacts_by_user[contact.user_id()].push_back(&contact);
   }
   for (const User& user : primed.users()) {
     if (user.deleted()) continue;
-    const auto contact = contacts_by_user.find(user.id());
-    if (contact != contacts_by_user.end()) {
-      search->UpdateUserContact(user, *contact->second);
+    const auto contacts = contacts_by_user.find(user.id());
+    if (contacts != contacts_by_user.end()) {
+      // All of them: when the last one goes, the one before stands for the person.
+      for (const Contact* contact : contacts->second) search->UpdateUserContact(user, *contact);
     } else {
       search->UpdateUser(user, 0.0);
     }

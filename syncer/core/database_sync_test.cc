@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "api.pb.h"
+#include "syncer/core/search/autocomplete.h"
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/preferences.h"
 #include "testing/from_text.h"
@@ -260,6 +261,43 @@ TEST_F(DatabaseSyncTest, MarkersComeAfterTheObjects) {
   group.ParseFromString(*database_.Get(GroupChecksumKey(kThread, proto::id::MESSAGE)));
   EXPECT_EQ(group.hash(), 2u);
   EXPECT_EQ(group.load_object_marker_sequence(), 5);
+}
+
+TEST_F(DatabaseSyncTest, AContactThatGoesLeavesItsPersonToTheOtherOne) {
+  const std::string person = TestId(proto::id::USER, 1);
+  const std::string ids[] = {TestId(proto::id::CONTACT, 1), TestId(proto::id::CONTACT, 2)};
+  const auto contact = [&](int i) {
+    return "contacts { id: '" + ids[i] + "' user_id: '" + person + "' thread_id: '" + kThread +
+           "' sequence: 1 part_checksum: 1 affinity: " + std::to_string(i + 1) + " }";
+  };
+  ASSERT_TRUE(Apply("payloads { users { id: '" + person +
+                    "' name: 'Ann' sequence: 1 part_checksum: 1 }" + contact(0) + contact(1) +
+                    "}"));
+  database_.Restart();
+  const auto remove = [&](const std::string& id) {
+    EXPECT_TRUE(Apply("group_tombstones { root_id: '" + id +
+                      "' group_id_type: CONTACT tombstone_type: ALL }"));
+    std::tuple<std::string, std::string, double> left;
+    database_->autocomplete()->GetContactIdForUserId(person, &std::get<0>(left));
+    database_->autocomplete()->GetContactIdForThreadId(kThread, &std::get<1>(left));
+    EXPECT_TRUE(database_->autocomplete()->GetEntryScore(person, &std::get<2>(left)));
+    return left;
+  };
+  EXPECT_THAT(remove(ids[1]), ::testing::FieldsAre(ids[0], ids[0], 1));
+  EXPECT_THAT(remove(ids[0]), ::testing::FieldsAre("", "", 0));
+}
+
+TEST_F(DatabaseSyncTest, WhatTheServiceRefusedLeavesItsLists) {
+  const std::string contact = "temp:" + TestId(proto::id::CONTACT, 1).substr(4);
+  database_.Store(FromText<User>("id: '" + database_.user_id + "' company_data { id: 'C' }"));
+  database_.Store(FromText<Contact>("id: '" + contact + "' affinity: 1 dirty: 1"));
+  EXPECT_THAT(database_.Ids("Contact/sharing"), ElementsAre(contact));
+  Changes changes(Source::SAVE_PAYLOADS);
+  proto::api::SavePayloadsRequest request;
+  ASSERT_TRUE(database_->FillSavePayloadsRequest(&request, &changes));
+  ASSERT_TRUE(database_->ApplySavePayloadsResponse(request, FromText<SyncerResponse>("payloads {}"),
+                                                   &changes));
+  EXPECT_THAT(database_.Ids("Contact/sharing"), IsEmpty());
 }
 
 }  // namespace

@@ -115,13 +115,13 @@ class Replica {
     for (const char* const query : {"", "a", "p", "per", "plan", "team", "z"}) {
       autocomplete::Results results;
       indexes->autocomplete()->Search(query, &results, ~uint32_t{autocomplete::WITH_TABLE});
-      std::set<std::string> ids;  // equal scores come in any order
+      std::vector<std::string> ids;
       for (const auto& group : results.results()) {
         for (const auto& entry : group.entries()) {
-          ids.insert(std::to_string(group.type()) + ":" + entry.id());
+          ids.push_back(std::to_string(group.type()) + ":" + entry.id());
         }
       }
-      all["search " + std::string(query)] = join({ids.begin(), ids.end()});
+      all["search " + std::string(query)] = join(ids);
     }
     return all;
   }

@@ -173,7 +173,10 @@ bool Autocomplete::GetIdForFolderUrlSlug(const std::string& slug, std::string* f
 bool Autocomplete::GetContactIdForUserId(const std::string& user_id,
                                          std::string* contact_id) const {
   Lock lock(&mutex_);
-  return Get(contact_ids_by_user_, user_id, contact_id);
+  const auto found = contacts_by_user_.find(user_id);
+  if (found == contacts_by_user_.end()) return false;
+  *contact_id = found->second.back().id;
+  return true;
 }
 
 bool Autocomplete::GetContactIdForThreadId(const std::string& thread_id,

@@ -110,6 +110,12 @@ class Autocomplete {
     const Entry* entry;
   };
 
+  struct LiveContact {
+    std::string id;
+    std::string thread_id;
+    double affinity;
+  };
+
   // The rest runs under the lock.
 
   // An entry without a text is a removed one. Its words are made again only when they can differ.
@@ -125,7 +131,8 @@ class Autocomplete {
   // Whether a stands before b: by kind, then the signed-in user, then by score, text and id.
   static bool CompareResults(const Hit& a, const Hit& b);
 
-  void UpdateContactIds(const Contact& contact);
+  // Files the contact, or takes a deleted one out. Returns the score that its person has then.
+  double UpdateContactIds(const Contact& contact);
 
   const std::string user_id_;
   mutable Mutex mutex_;
@@ -136,9 +143,9 @@ class Autocomplete {
   std::map<std::string, std::string> secret_paths_;
   std::map<std::string, std::string> thread_url_slugs_;
   std::map<std::string, std::string> folder_url_slugs_;
-  std::map<std::string, std::string> contact_ids_by_user_;
   std::map<std::string, std::string> contact_ids_by_thread_;
   // All live records: a person may have several, and losing one must not lose the others.
+  std::map<std::string, std::vector<LiveContact>> contacts_by_user_;  // the one fed last counts
   std::map<std::string, std::set<std::string>> company_member_ids_by_user_;
   std::map<std::string, std::set<std::string>> folder_ids_by_path_key_;
   std::unordered_set<std::string> thread_ids_with_live_tables_;

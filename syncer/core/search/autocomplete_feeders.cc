@@ -103,25 +103,40 @@ void Autocomplete::UpdateUser(const User& user, uint32_t kind, double score) {
   }
 }
 
-void Autocomplete::UpdateContactIds(const Contact& contact) {
-  contact_ids_by_user_[contact.user_id()] = contact.id();
-  if (contact.has_thread_id()) contact_ids_by_thread_[contact.thread_id()] = contact.id();
+double Autocomplete::UpdateContactIds(const Contact& contact) {
+  std::vector<LiveContact>& contacts = contacts_by_user_[contact.user_id()];
+  for (const LiveContact& live : contacts) {
+    const auto mapped = contact_ids_by_thread_.find(live.thread_id);
+    if (mapped != contact_ids_by_thread_.end() && mapped->second == live.id)
+      contact_ids_by_thread_.erase(mapped);
+  }
+  std::erase_if(contacts, [&](const LiveContact& live) {
+    return live.id == contact.id() || live.id == contact.temp_id();
+  });
+  if (!contact.deleted())
+    contacts.push_back({contact.id(), contact.thread_id(), contact.affinity()});
+  // A person's contacts may name the same chat.
+  for (const LiveContact& live : contacts) {
+    if (!live.thread_id.empty()) contact_ids_by_thread_[live.thread_id] = live.id;
+  }
+  if (!contacts.empty()) return contacts.back().affinity;
+  contacts_by_user_.erase(contact.user_id());
+  return 0;
 }
 
 void Autocomplete::UpdateUserContact(const User& user, const Contact& contact) {
   Lock lock(&mutex_);
-  UpdateContactIds(contact);
-  UpdateUser(user, contact.affinity());
+  UpdateUser(user, UpdateContactIds(contact));
 }
 
 void Autocomplete::UpdateContact(const Contact& contact) {
   Lock lock(&mutex_);
-  UpdateContactIds(contact);
+  const double score = UpdateContactIds(contact);
   // Without a name there is nothing to find yet, but the user's record will take over the score.
   if (Entry* entry = Find(contact.user_id()))
-    entry->score = contact.affinity();
-  else
-    AddEntry(autocomplete::USER, contact.user_id(), "", true, "", contact.affinity());
+    entry->score = score;
+  else if (!contact.deleted())
+    AddEntry(autocomplete::USER, contact.user_id(), "", true, "", score);
 }
 
 void Autocomplete::UpdateCompanyMember(const CompanyMember& member) {

@@ -84,7 +84,9 @@ bool Storage::UpdateFromSavePayloads(const Payload& sent, const Payload& respons
     return MergeSavedObject(id, *Type::Get(id), answer, changes);
   };
   const auto revert = [&](const std::string& id, const Type& type, const Object&) {
-    return answered_ids.contains(id) || RevertObject(id, type, changes);
+    if (answered_ids.contains(id)) return true;
+    types.insert(ID::Type(id));
+    return RevertObject(id, type, changes);
   };
   const bool written = ForEachObject(response, merge) &&
                        MergeSavedCells(response, &answered_ids, changes) &&
