@@ -172,6 +172,37 @@ TEST_F(DatabaseStartTest, TheJoinedWorkgroupsAreTheUsersOwn) {
   EXPECT_THAT(database_.Ids("Workgroup/joined"), ElementsAre(id));
 }
 
+TEST_F(DatabaseStartTest, AWorkgroupIsJoinedWhileOneMembershipLasts) {
+  const auto member = [&](int number, const std::string& more) {
+    return FromText<WorkgroupMember>("id: '" + TestId(proto::id::WORKGROUP_MEMBER, number) +
+                                     "' user_id: '" + database_.user_id + "' workgroup_id: 'W' " +
+                                     more);
+  };
+  WorkgroupMember colleague = member(9, "");
+  colleague.set_user_id(TestId(proto::id::USER, 7));
+  const struct {
+    std::vector<WorkgroupMember> written;  // in one batch
+    size_t joined;
+  } kSteps[] = {
+      {{member(1, ""), member(2, ""), colleague}, 1},
+      {{member(2, "level: REMOVED")}, 1},
+      {{member(3, "deleted: true")}, 1},
+      {{member(2, ""), member(1, "disabled: true")}, 1},
+      {{member(1, "")}, 1},
+      {{member(1, "level: REMOVED"), member(2, "level: REMOVED")}, 0},
+  };
+  for (const auto& step : kSteps) {
+    SCOPED_TRACE(&step - kSteps);
+    std::vector<const Object*> objects;
+    for (const WorkgroupMember& object : step.written) objects.push_back(&object);
+    Changes changes(Changes::kLocalStep);
+    ASSERT_TRUE(database_->Write(objects, &changes));
+    EXPECT_EQ(database_.Ids("Workgroup/joined").size(), step.joined);
+    ASSERT_TRUE(database_->RebuildIndexes(&changes));
+    EXPECT_EQ(database_.Ids("Workgroup/joined").size(), step.joined) << "rebuilt";
+  }
+}
+
 TEST_F(DatabaseStartTest, ThumbnailsOfStoredDocumentsAreFetched) {
   Forget("parcels_initialized");
   database_.Open();

@@ -291,13 +291,18 @@ TEST_F(DatabaseSyncTest, WhatTheServiceRefusedLeavesItsLists) {
   const std::string contact = "temp:" + TestId(proto::id::CONTACT, 1).substr(4);
   database_.Store(FromText<User>("id: '" + database_.user_id + "' company_data { id: 'C' }"));
   database_.Store(FromText<Contact>("id: '" + contact + "' affinity: 1 dirty: 1"));
+  database_.Store(FromText<WorkgroupMember>(
+      "id: 'temp:" + TestId(proto::id::WORKGROUP_MEMBER, 1).substr(4) + "' user_id: '" +
+      database_.user_id + "' workgroup_id: 'W' dirty: 1"));
   EXPECT_THAT(database_.Ids("Contact/sharing"), ElementsAre(contact));
+  EXPECT_THAT(database_.Ids("Workgroup/joined"), ElementsAre("W"));
   Changes changes(Source::SAVE_PAYLOADS);
   proto::api::SavePayloadsRequest request;
   ASSERT_TRUE(database_->FillSavePayloadsRequest(&request, &changes));
   ASSERT_TRUE(database_->ApplySavePayloadsResponse(request, FromText<SyncerResponse>("payloads {}"),
                                                    &changes));
   EXPECT_THAT(database_.Ids("Contact/sharing"), IsEmpty());
+  EXPECT_THAT(database_.Ids("Workgroup/joined"), IsEmpty());
 }
 
 }  // namespace

@@ -263,9 +263,13 @@ bool Storage::RevertObject(const std::string& id, const Type& type, Changes* cha
   bool is_stored = false;
   if (!TryRead(id, object.get(), &is_stored)) return false;
   if (!is_stored) return true;
-  RevertSavePayloadsObject(id, object.get());
   leveldb::WriteBatch batch;
-  return WriteObject(type, *object, &batch, changes) && Commit(&batch, changes);
+  SetId(id, object.get());  // the record's own may be damaged
+  OverwriteExisting(type, *object, id, *object, &batch, changes);
+  RevertSavePayloadsObject(id, object.get());
+  if (!WriteObject(type, *object, &batch, changes)) return false;
+  DeleteDereferencedParcels(&batch);
+  return Commit(&batch, changes);
 }
 
 bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answered_ids,

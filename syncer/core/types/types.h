@@ -24,6 +24,17 @@ using Entries = std::vector<ListEntry>;
 // Holds workgroups, by the signed-in user's own member records.
 inline constexpr char kJoinedWorkgroups[] = "Workgroup/joined";
 
+// Levels below 0 stand for people who left, or whose invitation has ended.
+template <typename Member>
+bool IsPresent(const Member& member) {
+  return !member.deleted() && member.level() >= 0;
+}
+
+template <typename Member>
+bool IsActive(const Member& member) {
+  return IsPresent(member) && !member.disabled();
+}
+
 // Puts the object's entries into the batch and deletes those of the lists that it isn't in.
 void WriteEntries(leveldb::WriteBatch* batch, const Entries& entries, const std::string& id,
                   bool remove, Changes* changes);
@@ -233,6 +244,9 @@ class Workgroup final : public KnownType<syncer::Workgroup, proto::id::WORKGROUP
 class WorkgroupMember final
     : public KnownType<syncer::WorkgroupMember, proto::id::WORKGROUP_MEMBER> {
  public:
+  void UpdateIndexes(leveldb::WriteBatch* batch, IndexStore* index_store,
+                     const std::string& user_id, const Object& object, bool remove,
+                     Changes* changes) const override;
   void UpdateLocalIndexes(const Object& object, Storage* storage, LocalIndexes* local_indexes,
                           Changes* changes) const override;
   void InitializeObjects(Storage* storage, LocalIndexes* local_indexes,

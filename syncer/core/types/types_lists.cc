@@ -20,17 +20,6 @@ bool IsHidden(const syncer::Thread& thread) {
          !thread.notification_settings().show_in_inbox();
 }
 
-// Levels below 0 stand for people who left, or whose invitation has ended.
-template <typename Member>
-bool IsPresent(const Member& member) {
-  return !member.deleted() && member.level() >= 0;
-}
-
-template <typename Member>
-bool IsActive(const Member& member) {
-  return IsPresent(member) && !member.disabled();
-}
-
 }  // namespace
 
 void WriteEntries(leveldb::WriteBatch* batch, const Entries& entries, const std::string& id,
