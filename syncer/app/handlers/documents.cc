@@ -24,13 +24,6 @@ struct Filing {
   std::string second_folder_id;  // empty for none
 };
 
-bool WholeCompanyMayEdit(const Workgroup& workgroup, const User& user) {
-  const proto::teams::CompanyPrivacySettings& settings = workgroup.company_privacy_settings();
-  return workgroup.company_id() == user.company_id() &&
-         settings.privacy_type() == proto::teams::WorkgroupEnum::OPEN &&
-         settings.company_mode() == proto::teams::WorkgroupEnum::EDIT;
-}
-
 Filing ChooseFiling(ReplicaReader* reader, const User& user, const Folder& folder,
                     const std::vector<Workgroup>& workgroups) {
   const bool personal = folder.folder_type() != FolderEnum::SHARED;
@@ -93,11 +86,7 @@ std::unique_ptr<Document> NewDocument(const calls::CreateDocument::Request& requ
 // The author hears of the document as of the folder that it was made in.
 std::unique_ptr<ThreadMember> NewAuthorMember(const Thread& thread, const Folder& folder,
                                               int64_t now) {
-  auto member = CreateThreadMember(thread.id(), thread.author_id());
-  member->clear_seen_message_sequence();
-  member->set_added_by(thread.author_id());
-  member->set_added_usec(now);
-  member->set_level(proto::threads::ThreadMemberEnum::PARTICIPANT);
+  auto member = CreateOwnThreadMember(thread.id(), thread.author_id(), now);
   member->set_folder_notification_level(folder.notification_level());
   if (folder.has_notification_settings())
     *member->mutable_folder_notification_settings() = folder.notification_settings();

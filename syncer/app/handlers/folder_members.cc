@@ -16,12 +16,8 @@ using proto::folders::FolderEnum;
 
 // Whether the user may work in the workgroup's folders without being a member of them.
 bool IsOpenToColleague(const Workgroup& workgroup, const User& user) {
-  using proto::teams::WorkgroupEnum;
-  if (workgroup.company_id() != user.company_id()) return false;
-  const proto::teams::CompanyPrivacySettings& privacy = workgroup.company_privacy_settings();
-  return workgroup.prohibits_wg_folder_membership() ||
-         (privacy.privacy_type() == WorkgroupEnum::OPEN &&
-          privacy.company_mode() == WorkgroupEnum::EDIT);
+  return WholeCompanyMayEdit(workgroup, user) || (workgroup.company_id() == user.company_id() &&
+                                                  workgroup.prohibits_wg_folder_membership());
 }
 
 // Works out what access is left to a user whose membership has ended in the store.

@@ -6,6 +6,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/local_edit.h"
 #include "syncer/app/handlers/new_records.h"
+#include "syncer/core/base/timestamp.h"
 #include "syncer/core/database.h"
 #include "syncer/core/search/autocomplete.h"
 
@@ -60,10 +61,7 @@ bool Handlers::JoinThread(const calls::JoinThread::Request& request, calls::Join
   Thread* const thread = edit.Read<Thread>(request.thread_id());
   if (thread == nullptr || !Grants(thread->permits(), proto::access::JOIN)) return false;
 
-  ThreadMember* const member = edit.Add(CreateThreadMember(thread->id(), user_id_));
-  member->clear_seen_message_sequence();
-  member->set_added_by(user_id_);
-  member->set_level(proto::threads::ThreadMemberEnum::PARTICIPANT);
+  ThreadMember* const member = edit.Add(CreateOwnThreadMember(thread->id(), user_id_, timestamp()));
   member->set_joined_thread(true);
   thread->add_permits(proto::access::ALL);
   edit.Mark(thread, Thread::kPermitsFieldNumber);

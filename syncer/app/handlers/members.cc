@@ -47,13 +47,10 @@ std::set<std::string> CollectFolderMemberUserIds(ReplicaReader* reader,
   return user_ids;
 }
 
-std::string RootFolderId(const Folder& folder) {
-  return folder.full_path().substr(0, folder.full_path().find(','));
-}
-
 bool GetRootFolderWorkgroups(ReplicaReader* reader, const Folder& folder,
                              std::vector<Workgroup>* workgroups) {
-  const std::string root_id = reader->RealId(RootFolderId(folder));
+  const std::string& path = folder.full_path();
+  const std::string root_id = reader->RealId(path.substr(0, path.find(',')));
   for (const std::string& id : reader->Ids("FolderWorkgroup/folder/" + root_id)) {
     const std::optional<FolderWorkgroup> link = reader->Get<FolderWorkgroup>(id);
     if (!link) return false;
@@ -62,6 +59,13 @@ bool GetRootFolderWorkgroups(ReplicaReader* reader, const Folder& folder,
     workgroups->push_back(std::move(*workgroup));
   }
   return reader->ok();
+}
+
+bool WholeCompanyMayEdit(const Workgroup& workgroup, const User& user) {
+  const proto::teams::CompanyPrivacySettings& settings = workgroup.company_privacy_settings();
+  return workgroup.company_id() == user.company_id() &&
+         settings.privacy_type() == proto::teams::WorkgroupEnum::OPEN &&
+         settings.company_mode() == proto::teams::WorkgroupEnum::EDIT;
 }
 
 }  // namespace syncer

@@ -23,11 +23,13 @@ WorkgroupMember* FindWorkgroupMember(LocalEdit* edit, const std::string& workgro
 std::set<std::string> CollectFolderMemberUserIds(ReplicaReader* reader,
                                                  const std::string& folder_id);
 
-// The first id of the folder's path.
-std::string RootFolderId(const Folder& folder);
-// Appends the workgroups that the folder's root belongs to. False when one of them isn't stored.
+// Appends the workgroups that the folder's root, the first id of its path, belongs to. False when
+// one of them isn't stored.
 bool GetRootFolderWorkgroups(ReplicaReader* reader, const Folder& folder,
                              std::vector<Workgroup>* workgroups);
+
+// Whether the workgroup lets everybody in the user's company edit, members or not.
+bool WholeCompanyMayEdit(const Workgroup& workgroup, const User& user);
 
 // Ends a membership, or withdraws an invitation, of any kind.
 template <typename Member>

@@ -102,6 +102,18 @@ std::unique_ptr<ThreadMember> CreateThreadMember(const std::string& thread_id,
   return member;
 }
 
+std::unique_ptr<ThreadMember> CreateOwnThreadMember(const std::string& thread_id,
+                                                    const std::string& user_id,
+                                                    int64_t added_usec) {
+  auto member = NewRecordUnder<ThreadMember>(thread_id, proto::id::THREAD_MEMBER);
+  member->set_thread_id(thread_id);
+  member->set_user_id(user_id);
+  member->set_added_usec(added_usec);
+  member->set_added_by(user_id);
+  member->set_level(proto::threads::ThreadMemberEnum::PARTICIPANT);
+  return member;
+}
+
 std::unique_ptr<WorkgroupMember> CreateWorkgroupMember(const std::string& workgroup_id,
                                                        const std::string& user_id) {
   auto member = NewRecordUnder<WorkgroupMember>(workgroup_id, proto::id::WORKGROUP_MEMBER);

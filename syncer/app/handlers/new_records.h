@@ -35,6 +35,9 @@ std::unique_ptr<FolderMember> CreateFolderMember(const std::string& folder_id,
                                                  const std::string& user_id);
 std::unique_ptr<ThreadMember> CreateThreadMember(const std::string& thread_id,
                                                  const std::string& user_id);
+// For the user who makes or joins the thread, where the one above is for somebody who is added.
+std::unique_ptr<ThreadMember> CreateOwnThreadMember(const std::string& thread_id,
+                                                    const std::string& user_id, int64_t added_usec);
 std::unique_ptr<WorkgroupMember> CreateWorkgroupMember(const std::string& workgroup_id,
                                                        const std::string& user_id);
 

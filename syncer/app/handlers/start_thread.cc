@@ -55,15 +55,6 @@ std::unique_ptr<Thread> CreateThread(const Request& request, const std::string& 
   return thread;
 }
 
-std::unique_ptr<ThreadMember> CreateAuthorMember(const Thread& thread, int64_t now) {
-  auto member = CreateThreadMember(thread.id(), thread.author_id());
-  member->set_added_usec(now);
-  member->set_added_by(thread.author_id());
-  member->set_level(proto::threads::ThreadMemberEnum::PARTICIPANT);
-  member->clear_seen_message_sequence();
-  return member;
-}
-
 // "Ben Okafor", or "Ben, Cleo, Dan + 2".
 std::string TitleFromRecipients(ReplicaReader* reader, const Request& request) {
   std::vector<std::string> names;
@@ -103,7 +94,7 @@ bool Handlers::StartThread(const Request& request, calls::StartThread::Response*
   const int64_t now = timestamp();
   Thread* const thread = edit.Add(CreateThread(request, user_id_, now));
   response->set_thread_id(thread->id());
-  edit.Add(CreateAuthorMember(*thread, now));
+  edit.Add(CreateOwnThreadMember(thread->id(), user_id_, now));
   for (const std::string& folder_id : request.folder_ids()) {
     if (const std::optional<Folder> folder = edit.Get<Folder>(folder_id)) {
       edit.Add(CreateFolderObject(folder->id(), thread->id()));
