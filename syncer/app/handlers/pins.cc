@@ -14,6 +14,10 @@ namespace {
 
 using proto::folders::FolderObjectEnum;
 
+bool IsCollection(const std::optional<Folder>& folder) {
+  return folder && folder->folder_class() == proto::folders::FolderEnum::COLLECTION;
+}
+
 // The object's entry in the folder or in a collection below it, depth first; null where there is
 // none. Each folder is searched once: collections may hold each other.
 FolderObject* FindFolderObject(LocalEdit* edit, const std::string& object_id,
@@ -26,9 +30,8 @@ FolderObject* FindFolderObject(LocalEdit* edit, const std::string& object_id,
           found = edit->Read<FolderObject>(entry.id());
         } else if (entry.object_type() == FolderObjectEnum::FOLDER) {
           const std::optional<Folder> folder = edit->Get<Folder>(entry.object_id());
-          if (folder && folder->folder_class() == proto::folders::FolderEnum::COLLECTION) {
+          if (IsCollection(folder))
             found = FindFolderObject(edit, object_id, folder->id(), searched);
-          }
         }
         return found == nullptr;
       });
@@ -68,6 +71,11 @@ bool Handlers::Pin(const calls::Pin::Request& request, calls::Pin::Response*, Ch
   const std::string& folder_id = StarFolderId(request, *user);
   if (request.starred() && !IsFolderId(folder_id)) return false;
   const std::string object_id = edit.RealId(request.object_id());
+  // A collection's star is its only entry: below itself it would be lost, with all that it holds.
+  if (request.starred() && IsCollection(edit.Get<Folder>(object_id)) &&
+      IsWithinFolder(&edit, folder_id, object_id)) {
+    return false;
+  }
 
   // Only to show it at once: the service works this out from the entries.
   if (Thread* const thread = edit.Read<Thread>(object_id)) {

@@ -57,6 +57,20 @@ TEST_F(PinsTest, AStarMovesBetweenFoldersAlsoByReplacedIds) {
   EXPECT_THAT(TakeMetrics(), ElementsAre("unstar_folder folder_id=" + RealId("new")));
 }
 
+TEST_F(PinsTest, ACollectionsStarDoesNotMoveIntoOrBelowIt) {
+  for (const char* name : {"outer", "inner"}) {
+    ids[name] =
+        Call<calls::CreateCollection>("parent_id: $starred position: 'a'").value().folder_id();
+  }
+  ids["entry"] = EntryId("starred", "inner");
+  ASSERT_TRUE(Call<calls::MoveFolderObject>("folder_object_id: $entry new_folder_id: $outer"));
+  Upload();
+  EXPECT_FALSE(Star("$outer", "folder_id: $outer"));
+  EXPECT_FALSE(Star("$outer", "folder_id: $inner"));
+  EXPECT_EQ(Contents("starred"), RealIds("outer"));
+  EXPECT_TRUE(Star("$inner"));
+}
+
 TEST_F(PinsTest, SearchesOnlyCollectionsAndEndsOnACycleOfThem) {
   ASSERT_TRUE(Star("$work"));
   EXPECT_FALSE(Unstar("$plans"));
