@@ -1,7 +1,5 @@
 #include "testing/faulty_db.h"
 
-#include <leveldb/write_batch.h>
-
 namespace syncer::testing {
 namespace {
 
@@ -52,52 +50,21 @@ class FaultyIterator : public leveldb::Iterator {
 
 }  // namespace
 
-leveldb::Status FaultyDb::Put(const leveldb::WriteOptions& options, const leveldb::Slice& key,
-                              const leveldb::Slice& value) {
-  leveldb::WriteBatch batch;
-  batch.Put(key, value);
-  return Write(options, &batch);
-}
-
-leveldb::Status FaultyDb::Delete(const leveldb::WriteOptions& options, const leveldb::Slice& key) {
-  leveldb::WriteBatch batch;
-  batch.Delete(key);
-  return Write(options, &batch);
-}
-
 leveldb::Status FaultyDb::Write(const leveldb::WriteOptions& options, leveldb::WriteBatch* batch) {
   const int write = writes_++;
   if (fail_write && fail_write(write)) return leveldb::Status::IOError("write refused");
-  return db_->Write(options, batch);
+  return ForwardingDb::Write(options, batch);
 }
 
 leveldb::Status FaultyDb::Get(const leveldb::ReadOptions& options, const leveldb::Slice& key,
                               std::string* value) {
   if (fail_read && fail_read(key.ToString())) return leveldb::Status::IOError("read refused");
-  return db_->Get(options, key, value);
+  return ForwardingDb::Get(options, key, value);
 }
 
 leveldb::Iterator* FaultyDb::NewIterator(const leveldb::ReadOptions& options) {
-  std::unique_ptr<leveldb::Iterator> entry(db_->NewIterator(options));
+  std::unique_ptr<leveldb::Iterator> entry(ForwardingDb::NewIterator(options));
   return fail_scan ? new FaultyIterator(std::move(entry), fail_scan) : entry.release();
-}
-
-const leveldb::Snapshot* FaultyDb::GetSnapshot() { return db_->GetSnapshot(); }
-
-void FaultyDb::ReleaseSnapshot(const leveldb::Snapshot* snapshot) {
-  db_->ReleaseSnapshot(snapshot);
-}
-
-bool FaultyDb::GetProperty(const leveldb::Slice& property, std::string* value) {
-  return db_->GetProperty(property, value);
-}
-
-void FaultyDb::GetApproximateSizes(const leveldb::Range* range, int count, uint64_t* sizes) {
-  db_->GetApproximateSizes(range, count, sizes);
-}
-
-void FaultyDb::CompactRange(const leveldb::Slice* begin, const leveldb::Slice* end) {
-  db_->CompactRange(begin, end);
 }
 
 }  // namespace syncer::testing

@@ -29,6 +29,9 @@ class TestDatabase {
 
   Database* operator->() const { return database.get(); }
 
+  // The directory of the store's files.
+  std::string path() const { return directory.path() + "/" + user_id + ".2.0"; }
+
   // A stored value; nothing where there is none.
   std::optional<std::string> Get(const std::string& key) const;
   std::vector<std::string> Ids(const std::string& list_id) const;

@@ -1,23 +1,18 @@
 #include "syncer/core/database.h"
 
 #include <leveldb/db.h>
-#include <leveldb/env.h>
-#include <leveldb/filter_policy.h>
 #include <re2/re2.h>
 
-#include <filesystem>
-#include <optional>
-#include <system_error>
 #include <utility>
 
 #include "syncer/core/base/log.h"
 #include "syncer/core/checksum/checksum.h"
+#include "syncer/core/disk/store_files.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/lists/presence.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/preferences.h"
 #include "syncer/core/store/storage.h"
-#include "syncer/core/store/store_env.h"
 
 namespace syncer {
 namespace {
@@ -53,26 +48,6 @@ std::string SiteHost(const std::string& server_url) {
   return kDefaultSiteHost;
 }
 
-// Repairing moves live files away, so it must not happen to a database that is open elsewhere:
-// that gives nothing.
-std::optional<leveldb::Status> RepairUnlessInUse(const std::string& path,
-                                                 const leveldb::Options& options) {
-  leveldb::Env* const env = options.env;
-  leveldb::FileLock* lock = nullptr;
-  if (!env->LockFile(path + "/LOCK", &lock).ok()) return std::nullopt;
-  const leveldb::Status status = leveldb::RepairDB(path, options);
-  const leveldb::Status unlocked = env->UnlockFile(lock);
-  return status.ok() ? unlocked : status;
-}
-
-leveldb::Status OpenDb(const leveldb::Options& options, const std::string& path,
-                       std::unique_ptr<leveldb::DB>* db) {
-  leveldb::DB* opened = nullptr;
-  leveldb::Status status = leveldb::DB::Open(options, path, &opened);
-  db->reset(opened);
-  return status;
-}
-
 }  // namespace
 
 Database::Database() : Database(Storage::kDefaultSnapshotCapacity) {}
@@ -101,39 +76,42 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   }
   user_id_ = user_id;
   path_ = DatabasePath(user_id, directory, server_url);
-  filter_policy_.reset(leveldb::NewBloomFilterPolicy(10));
-  leveldb::Options options;
-  options.env = StoreEnv();
-  options.create_if_missing = create_if_missing;
-  options.max_open_files = 20;
-  options.filter_policy = filter_policy_.get();
+  files_ = std::make_unique<StoreFiles>(path_);
 
   if (wipe) WipeDatabase(path_);
-  leveldb::Status status = OpenDb(options, path_, &db_);
+  leveldb::Status status = files_->Open(create_if_missing, &db_);
   if (open_status != nullptr) *open_status = status;
-  if (!status.ok()) {
-    // An invalid argument is leveldb's word for a database that isn't there and isn't to be made:
-    // the repair would make one.
-    std::optional<leveldb::Status> repaired;
-    if (!status.IsInvalidArgument()) repaired = RepairUnlessInUse(path_, options);
-    if (!repaired) {
-      LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();
-      return false;
-    }
-    if (repair_status != nullptr) *repair_status = *repaired;
-    if (!repaired->ok()) {
+  if (status.ok()) {
+    CreateParts();
+  } else if (status.IsCorruption()) {
+    status = Repair();
+    if (repair_status != nullptr) *repair_status = status;
+    if (status.ok()) {
+      LOG(INFO) << "SYNCER Repaired LevellDB at " << path_;
+    } else {
       LOG(ERROR) << "SYNCER Unable to repair LevelDB at " << path_;
-      return false;
-    }
-    LOG(INFO) << "SYNCER Repaired LevellDB at " << path_;
-    status = OpenDb(options, path_, &db_);
-    if (!status.ok()) {
-      LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();
-      return false;
     }
   }
-  CHECK(db_);
+  if (!status.ok()) {
+    LOG(ERROR) << "Could not open " << path_ << ": " << status.ToString();
+    return false;
+  }
   LOG(INFO) << "SYNCER Opened LevelDB at " << path_;
+  autocomplete()->set_site_host(SiteHost(server_url));
+  return true;
+}
+
+leveldb::Status Database::Repair() {
+  leveldb::Status status = files_->Repair();
+  if (status.ok()) status = files_->OpenRepaired(&db_);
+  if (!status.ok()) return status;
+  CreateParts();
+  if (!RebuildAfterRepair()) return leveldb::Status::IOError("could not rebuild", path_);
+  return files_->FinishRepair(db_.get());
+}
+
+void Database::CreateParts() {
+  CHECK(db_);
   if (CurrentDbWrapper()) db_ = CurrentDbWrapper()(std::move(db_));
 
   preferences_ = std::make_unique<Preferences>(db_.get());
@@ -143,8 +121,6 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   storage_ = std::make_unique<Storage>(db_.get(), checksum_.get(), local_indexes_.get(),
                                        presence_.get(), snapshot_capacity_);
   index_store_ = std::make_unique<IndexStore>(db_.get());
-  autocomplete()->set_site_host(SiteHost(server_url));
-  return true;
 }
 
 bool Database::WipeDatabase(const std::string& user_id, const std::string& directory,
@@ -158,22 +134,11 @@ bool Database::WipeDatabase(const std::string& user_id, const std::string& direc
 
 bool Database::WipeDatabase(const std::string& path) {
   LOG(INFO) << "Destroying old database files at: " << path;
-  leveldb::Options options;
-  options.env = StoreEnv();
-  const leveldb::Status status = leveldb::DestroyDB(path, options);
+  const leveldb::Status status = StoreFiles(path).Destroy();
   if (!status.ok()) {
     LOG(ERROR) << "Failed to destroy the database: " << status.ToString();
     return false;
   }
-  // A repair puts what it could not read aside, and leveldb then leaves it there.
-  std::error_code error;
-  std::filesystem::remove_all(path + "/lost", error);
-  if (error) {
-    LOG(ERROR) << "Failed to destroy the database: " << error.message();
-    return false;
-  }
-  // The directory stays where it holds what isn't ours.
-  std::filesystem::remove(path, error);
   return true;
 }
 

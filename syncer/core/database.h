@@ -20,7 +20,6 @@
 
 namespace leveldb {
 class DB;
-class FilterPolicy;
 class Slice;
 class WriteBatch;
 }  // namespace leveldb
@@ -47,6 +46,7 @@ class Preferences;
 class Presence;
 class SectionsResolveDataSource;
 class Storage;
+class StoreFiles;
 
 // One account's replica: owns its leveldb database and everything that works on it. Start it with
 // Open, EnableThumbnailParcels, InitializeObjects and InitializeIndexes, in this order, before
@@ -58,8 +58,9 @@ class Database {
   explicit Database(int64_t snapshot_capacity);
   ~Database();
 
-  // A damaged store is repaired, but never one that another process has open. The statuses, which
-  // may be null, get that of the first attempt and that of the repair.
+  // A damaged store is repaired, but never one that another process has open; any other failure, as
+  // of a full disk, leaves the store as it is. Damage that a read meets is repaired by the next
+  // Open. The statuses, which may be null, get that of the first attempt and that of the repair.
   bool Open(const std::string& user_id, const std::string& directory, const std::string& server_url,
             bool wipe, bool create_if_missing, leveldb::Status* open_status,
             leveldb::Status* repair_status);
@@ -174,6 +175,10 @@ class Database {
     int64_t received_sec;
   };
 
+  void CreateParts();
+  leveldb::Status Repair();
+  bool RebuildAfterRepair();
+
   void RememberRootChecksums(const proto::api::SyncerResponse& response);
   void MarkChecksummedIfEqual(const std::string& root_id, uint64_t service_checksum);
   // A sync position; nothing before the first sync.
@@ -194,7 +199,7 @@ class Database {
   int64_t last_root_checksum_prune_ = 0;
 
   // Each uses those above it, so they go in the opposite order.
-  std::unique_ptr<const leveldb::FilterPolicy> filter_policy_;
+  std::unique_ptr<StoreFiles> files_;
   std::unique_ptr<leveldb::DB> db_;
   std::unique_ptr<Checksum> checksum_;
   std::unique_ptr<LocalIndexes> local_indexes_;

@@ -21,11 +21,23 @@
 namespace syncer {
 namespace {
 
+constexpr char kParcelsRequested[] = "parcels_initialized";
+constexpr char kSnapshotsPurged[] = "local_document_snapshots_prelaunch_purge";
+
 void FeedMemory(Storage* storage, LocalIndexes* local_indexes, const Payload& loaded) {
   Type::ForEach([&](const Type& type) { type.InitializeObjects(storage, local_indexes, loaded); });
 }
 
 }  // namespace
+
+// Any record may be gone, or back at an older value. A lost marker must not cost the snapshots, and
+// lost thumbnails are fetched again.
+bool Database::RebuildAfterRepair() {
+  Changes changes(Changes::kLocalStep);
+  return storage_->RebuildMarkers() && storage_->RebuildChecksums() && RebuildIndexes(&changes) &&
+         preferences_->Set(kSnapshotsPurged, std::to_string(timestamp())) &&
+         preferences_->Set(kParcelsRequested, "");
+}
 
 bool Database::InitializeObjects(Payload* primed) {
   if (!RunUpgrades()) return false;
@@ -80,7 +92,7 @@ bool Database::InitializeIndexes(const Payload& primed, Changes* changes) {
 
 void Database::EnableThumbnailParcels() {
   storage_->EnableThumbnailParcels();
-  RunOnce("parcels_initialized", [this] {
+  RunOnce(kParcelsRequested, [this] {
     LOG(INFO) << "Downloading parcels for the first time";
     Changes changes(Changes::kServiceAnswer);
     return storage_->RequestDocumentParcels(&changes);
@@ -155,8 +167,7 @@ bool Database::RunUpgrades() {
            return static_cast<const ThreadMember&>(object).robot();
          });
        }},
-      {"local_document_snapshots_prelaunch_purge",
-       [this] { return storage_->PurgeLocalDocumentSnapshots(); }},
+      {kSnapshotsPurged, [this] { return storage_->PurgeLocalDocumentSnapshots(); }},
       {"resource_manifest_parcels", [this] { return storage_->MigrateResourceParcels(); }},
   };
   for (const auto& [marker, step] : steps) {

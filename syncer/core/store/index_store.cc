@@ -92,11 +92,7 @@ bool IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string&
 }
 
 bool IndexStore::DeletePrefix(leveldb::WriteBatch* batch, const std::string& prefix) const {
-  const std::string full_prefix = kIndexPrefix + prefix;
-  return ScanEntries(db_, full_prefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
-    batch->Delete(full_prefix + rest.ToString());
-    return true;
-  });
+  return DeleteRecords(db_, kIndexPrefix + prefix, batch).ok();
 }
 
 }  // namespace syncer

@@ -47,6 +47,9 @@ inline constexpr char kSnapshotMetadataPrefix[] = "local-document-snapshots-meta
 inline constexpr char kSnapshotStorageSizeKey[] = "local-document-snapshots-storage-size/";
 inline constexpr char kIndexPrefix[] = "index/";
 inline constexpr char kPreferencePrefix[] = "preference/";
+// What is worked out from the objects, unlike the markers beside it.
+inline constexpr const char* kChecksumValuePrefixes[] = {"checksum/object/", "checksum/row/",
+                                                         "checksum/group/", "checksum/root/"};
 
 // The type must be below 62: others have no key. An empty id gives the prefix of the type.
 std::string ObjectKey(proto::id::Type type, const leveldb::Slice& id);

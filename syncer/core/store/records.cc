@@ -99,6 +99,14 @@ void PutRecord(leveldb::WriteBatch* batch, const leveldb::Slice& key,
   batch->Put(key, record.SerializePartialAsString());
 }
 
+leveldb::Status DeleteRecords(leveldb::DB* db, const std::string& prefix,
+                              leveldb::WriteBatch* batch) {
+  return ScanPrefix(db, prefix, [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+    batch->Delete(prefix + rest.ToString());
+    return true;
+  });
+}
+
 std::optional<int64_t> ParseDecimal(const leveldb::Slice& text) {
   return ParseNumber<int64_t>(text);
 }

@@ -75,6 +75,10 @@ inline bool ReadFailed(const leveldb::Status& status) {
 void PutRecord(leveldb::WriteBatch* batch, const leveldb::Slice& key,
                const google::protobuf::MessageLite& record);
 
+// Adds the deletion of every key that begins with the prefix. The status is the scan's.
+leveldb::Status DeleteRecords(leveldb::DB* db, const std::string& prefix,
+                              leveldb::WriteBatch* batch);
+
 // A stored decimal number; nothing where the text is anything else or out of range.
 std::optional<int64_t> ParseDecimal(const leveldb::Slice& text);
 std::optional<uint64_t> ParseUnsignedDecimal(const leveldb::Slice& text);

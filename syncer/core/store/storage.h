@@ -184,6 +184,13 @@ class Storage {
   // Makes the service send the objects of a type again; an empty filter takes all.
   bool ForceResync(proto::id::Type type, const std::function<bool(const Object&)>& filter = {});
 
+  // storage_rebuild.cc ---------------------------------------------------------------------------
+
+  // For a repaired store, from the objects and rows that are left: what waits for upload, and the
+  // checksums, which then tell the service what is missing.
+  bool RebuildMarkers();
+  bool RebuildChecksums();
+
   // storage_parcels.cc ---------------------------------------------------------------------------
 
   void EnableThumbnailParcels() { thumbnail_parcels_ = true; }

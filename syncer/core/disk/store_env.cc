@@ -1,4 +1,4 @@
-#include "syncer/core/store/store_env.h"
+#include "syncer/core/disk/store_env.h"
 
 #include <fcntl.h>
 #include <leveldb/env.h>

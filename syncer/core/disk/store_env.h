@@ -1,5 +1,5 @@
-#ifndef SYNCER_CORE_STORE_STORE_ENV_H_
-#define SYNCER_CORE_STORE_STORE_ENV_H_
+#ifndef SYNCER_CORE_DISK_STORE_ENV_H_
+#define SYNCER_CORE_DISK_STORE_ENV_H_
 
 namespace leveldb {
 class Env;
@@ -14,4 +14,4 @@ leveldb::Env* StoreEnv();
 
 }  // namespace syncer
 
-#endif  // SYNCER_CORE_STORE_STORE_ENV_H_
+#endif  // SYNCER_CORE_DISK_STORE_ENV_H_

@@ -1,0 +1,54 @@
+#ifndef SYNCER_CORE_DISK_STORE_FILES_H_
+#define SYNCER_CORE_DISK_STORE_FILES_H_
+
+#include <leveldb/db.h>
+#include <leveldb/filter_policy.h>
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "syncer/core/disk/checking_env.h"
+
+namespace syncer {
+
+// The directory of one leveldb database. Two empty files of ours in it carry what one process found
+// to the next:
+//
+//   SUSPECT      a read of a table has failed: the next Open reads all
+//   REPAIRING    a repair was begun and not finished: it must be done again
+//
+// It must outlive the database that it opens.
+class StoreFiles {
+ public:
+  explicit StoreFiles(std::string path);
+
+  // Corruption means that the store needs a repair; no other failure does.
+  leveldb::Status Open(bool create_if_missing, std::unique_ptr<leveldb::DB>* db);
+
+  // Keeps what is sound, unless another process has the store open. Any record may be gone or back
+  // at an older value then: OpenRepaired, work out anew what is derived, and FinishRepair.
+  leveldb::Status Repair();
+  leveldb::Status OpenRepaired(std::unique_ptr<leveldb::DB>* db);
+  leveldb::Status FinishRepair(leveldb::DB* db);
+
+  // The directory stays where it holds what isn't ours.
+  leveldb::Status Destroy();
+
+ private:
+  leveldb::Options Options();
+  leveldb::Status OpenAsItIs(bool create_if_missing, std::unique_ptr<leveldb::DB>* db);
+  leveldb::Status CheckCurrentFile();
+  leveldb::Status CheckTables(leveldb::DB* db);
+  leveldb::Status CheckRoom();
+  leveldb::Status Mark(const char* marker);
+
+  const std::string path_;
+  const std::unique_ptr<const leveldb::FilterPolicy> filter_policy_;
+  std::atomic<bool> met_damage_{false};
+  CheckingEnv env_;
+};
+
+}  // namespace syncer
+
+#endif  // SYNCER_CORE_DISK_STORE_FILES_H_
