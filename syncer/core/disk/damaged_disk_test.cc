@@ -222,7 +222,7 @@ TEST_F(DamagedDiskTest, NoFlippedBitGivesAWrongAnswer) {
     FlipBit(table, size - back);
     database_.Open();
     // A compaction must not pass the damage off as sound.
-    ASSERT_TRUE(Edit(0));
+    ASSERT_TRUE(database_.db->Put(leveldb::WriteOptions(), "key", "").ok());
     database_.db->CompactRange(nullptr, nullptr);
     for (const auto& [key, value] : written) {
       std::string read;
@@ -233,6 +233,17 @@ TEST_F(DamagedDiskTest, NoFlippedBitGivesAWrongAnswer) {
     EXPECT_TRUE(Edit(100));
     EXPECT_EQ(CountUnsent(), static_cast<int>(Read(kObjectPrefix).size()));
   }
+}
+
+TEST_F(DamagedDiskTest, AScanEndsAtTheDamage) {
+  Edit(0, 300);
+  const Records threads = Read(kObjectPrefix);
+  CloseCompacted();
+  FlipBit(File(".ldb"), fs::file_size(File(".ldb")) / 2);
+  database_.Open();
+  const Records seen = Read(kObjectPrefix);
+  EXPECT_LT(seen.size(), threads.size());
+  EXPECT_TRUE(std::equal(seen.begin(), seen.end(), threads.begin()));
 }
 
 TEST_F(DamagedDiskTest, OnlyASuspectStoreIsChecked) {

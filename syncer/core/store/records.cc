@@ -21,6 +21,12 @@ std::optional<Number> ParseNumber(const leveldb::Slice& text) {
   return number;
 }
 
+// An iterator steps over a block that it can't read and goes on, with older values of the keys that
+// were in it.
+bool IsWithin(const leveldb::Iterator& entry, const leveldb::Slice& prefix) {
+  return entry.Valid() && entry.key().starts_with(prefix) && entry.status().ok();
+}
+
 }  // namespace
 
 Snapshot::Snapshot(leveldb::DB* db, Cache cache) : db_(db) {
@@ -33,10 +39,10 @@ Snapshot::~Snapshot() { db_->ReleaseSnapshot(options_.snapshot); }
 leveldb::Status ScanPrefix(leveldb::DB* db, const leveldb::ReadOptions& options,
                            const leveldb::Slice& prefix, const EntryVisitor& visit) {
   const std::unique_ptr<leveldb::Iterator> entry(db->NewIterator(options));
-  for (entry->Seek(prefix); entry->Valid() && entry->key().starts_with(prefix); entry->Next()) {
+  for (entry->Seek(prefix); IsWithin(*entry, prefix); entry->Next()) {
     leveldb::Slice rest = entry->key();
     rest.remove_prefix(prefix.size());
-    if (!visit(rest, entry->value())) return leveldb::Status::OK();
+    if (!visit(rest, entry->value())) break;
   }
   return entry->status();
 }
@@ -58,7 +64,7 @@ leveldb::Status ScanPrefixBackwards(leveldb::DB* db, const std::string& prefix,
   } else if (entry->status().ok()) {
     entry->SeekToLast();
   }
-  for (; entry->Valid() && entry->key().starts_with(prefix); entry->Prev()) {
+  for (; IsWithin(*entry, prefix); entry->Prev()) {
     leveldb::Slice rest = entry->key();
     rest.remove_prefix(prefix.size());
     if (!visit(rest, entry->value())) break;
