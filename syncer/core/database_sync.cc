@@ -6,6 +6,7 @@
 
 #include "api.pb.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/base/log.h"
 #include "syncer/core/base/saturated.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/checksum/checksum.h"
@@ -134,7 +135,13 @@ bool Database::FillSavePayloadsRequest(proto::api::SavePayloadsRequest* request,
   }
   for (const std::string& thread_id : thread_ids) {
     Thread thread;
-    if (!storage_->Read(thread_id, &thread, false) || !thread.has_secret_path()) continue;
+    if (ReadFailed(storage_->ReadStatus(thread_id, &thread))) {
+      // Without access the service would refuse the edits, and what it refuses is dropped.
+      LOG(ERROR) << "SYNCER Cannot read the secret path of " << thread_id;
+      storage_->RestorePendingObjects();
+      return false;
+    }
+    if (!thread.has_secret_path()) continue;
     auto* secret_path = request->add_secret_paths();
     secret_path->set_thread_id(thread.id());
     secret_path->set_secret_path(thread.secret_path());

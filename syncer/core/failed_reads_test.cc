@@ -118,6 +118,19 @@ TEST(FailedReadsTest, OfAnEdit) {
   });
 }
 
+// Moves the row below the column.
+bool EditRow(TestDatabase& database) {
+  Changes changes(Changes::kServiceAnswer);
+  return database->storage()->UpdateFromEditor(
+      kThread, kDocument,
+      FromText<DocumentData>("sections { id: '" + kRow + "' sequence: 1 parents { ids: '" +
+                             kColumn + "' } }"),
+      &changes, {kColumn, kRow},
+      FromText<proto::rollouts::RolloutState>("syncer_position_path_update: true"));
+}
+
+TEST(FailedReadsTest, OfTheEditor) { ExpectNoReadDecides(nullptr, EditRow); }
+
 TEST(FailedReadsTest, OfAnAnswer) {
   const std::string root = "root_id: '" + kThread + "' ";
   for (const std::string& response : {
@@ -201,6 +214,17 @@ TEST(FailedReadsTest, OfTheEndOfAnUpload) {
   });
 }
 
+TEST(FailedReadsTest, NoUploadGoesWithoutItsSecretPath) {
+  TestDatabase database;
+  Fill(database);
+  ASSERT_TRUE(EditRow(database));
+  database.db->fail_read = [](const std::string& key) { return key == ObjectKey(kThread); };
+  proto::api::SavePayloadsRequest request;
+  Changes changes(Changes::kLocalStep);
+  EXPECT_FALSE(database->FillSavePayloadsRequest(&request, &changes));
+  EXPECT_TRUE(database->IsDirty());
+}
+
 TEST(FailedReadsTest, AOneTimeStepWaitsForTheNextStart) {
   TestDatabase database;
   Fill(database);
@@ -278,6 +302,15 @@ TEST(DamagedIdTest, TheRecordHarmsNoOther) {
       }
     }
   }
+}
+
+TEST(DamagedIdTest, AnEditStaysWithItsSection) {
+  TestDatabase database;
+  Fill(database);
+  const std::optional<std::string> column = database.Get(ObjectKey(kColumn));
+  Put(database, ObjectKey(kRow), *column);
+  EXPECT_TRUE(EditRow(database));
+  EXPECT_EQ(database.Get(ObjectKey(kColumn)), column);
 }
 
 }  // namespace

@@ -279,7 +279,7 @@ class Storage {
                            const std::string& spreadsheet_id, const std::string& row_id,
                            const std::vector<const Section*>& cells, Changes* changes);
 
-  void AddPositionUpdates(const std::vector<std::string>& section_ids,
+  bool AddPositionUpdates(const std::vector<std::string>& section_ids,
                           std::vector<Section>* edits) const;
   bool UpdateEditorCellRow(const std::string& thread_id, const std::string& document_id,
                            const std::string& row_id, const std::vector<const Section*>& cells,

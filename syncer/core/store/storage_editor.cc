@@ -121,6 +121,16 @@ bool MergeEditorSections(const std::string& thread_id, const std::string& docume
   return true;
 }
 
+// Leaves out empty where there is no such section. False when the store can't tell.
+bool ReadSection(const Storage& storage, const std::string& id, Section* out) {
+  const leveldb::Status status = storage.ReadStatus(id, out, true);
+  // A damaged record's own id would lead the edit to another section.
+  if (out->has_id() && !ID::IsTempId(id)) out->set_id(id);
+  if (status.ok() || status.IsNotFound()) return true;
+  LOG(ERROR) << "Cannot read section " << id;
+  return false;
+}
+
 using FindSection = std::function<Section*(const std::string& id)>;
 
 // The positions from the outermost ancestor down to the section. What comes from outside may name a
@@ -144,21 +154,20 @@ std::string ComputePositionPath(const Section& section, const FindSection& find)
 }  // namespace
 
 // Gives the edited sections their new position paths, and adds an edit for every section whose path
-// changes with them.
-void Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
+// changes with them. False when a section could not be read: a path without it would be wrong.
+bool Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
                                  std::vector<Section>* edits) const {
   // Typing concerns few sections of a long document: each is read when it is asked for.
   const std::unordered_set<std::string_view> document(section_ids.begin(), section_ids.end());
   std::map<std::string, Section> sections;
+  bool all_read = true;
   const FindSection find = [&](const std::string& id) -> Section* {
     const auto known = sections.find(id);
     if (known != sections.end()) return &known->second;
     if (!document.contains(id)) return nullptr;
     Section section;
-    if (!Read(id, &section, true)) {
-      LOG(ERROR) << "Cannot read section " << id;
-      return nullptr;
-    }
+    if (!ReadSection(*this, id, &section)) all_read = false;
+    if (!section.has_id()) return nullptr;
     return &sections.emplace(id, std::move(section)).first->second;
   };
 
@@ -169,7 +178,8 @@ void Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
   std::set<std::string> changed_containers;
   for (const Section& edit : *edits) {
     Section stored;
-    if (!Read(edit.id(), &stored, true)) stored.set_id(edit.id());
+    if (!ReadSection(*this, edit.id(), &stored)) return false;
+    if (!stored.has_id()) stored.set_id(edit.id());
     const std::string id = stored.id();
     Section* const section = &sections.try_emplace(id, std::move(stored)).first->second;
     if (edit.has_position()) section->set_position(edit.position());
@@ -193,7 +203,7 @@ void Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
       (*edits)[i].set_position_path(path);
     }
   }
-  if (changed_containers.empty()) return;
+  if (changed_containers.empty()) return all_read;
   for (const std::string& id : section_ids) {
     const Section* const section = find(id);
     if (section == nullptr || edited_ids.contains(id) || section->parents().ids_size() == 0 ||
@@ -207,6 +217,7 @@ void Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
     update->set_id(section->id());
     update->set_sequence(section->sequence());
   }
+  return all_read;
 }
 
 // Merges the edited cells of one row, and appends the row where that changed it. False when the
@@ -258,19 +269,17 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
       edits.push_back(section);
     }
   }
-  if (rollouts.syncer_position_path_update()) AddPositionUpdates(section_ids, &edits);
+  if (rollouts.syncer_position_path_update() && !AddPositionUpdates(section_ids, &edits)) {
+    return false;
+  }
 
   // By their stored ids: one call may edit a section more than once.
   std::map<std::string, Section> sections;
   std::map<std::string, const Object*> merged;
   for (const Section& input : edits) {
     Section stored;
-    const leveldb::Status status = ReadStatus(input.id(), &stored, true);
-    if (!status.ok() && !status.IsNotFound()) {
-      LOG(ERROR) << "Cannot read section " << input.id();
-      return false;
-    }
-    const std::string id = status.ok() ? stored.id() : input.id();
+    if (!ReadSection(*this, input.id(), &stored)) return false;
+    const std::string id = stored.has_id() ? stored.id() : input.id();
     Section* const section = &sections.try_emplace(id, std::move(stored)).first->second;
     const bool exists = section->has_id();
     if (MergeEditorSections(thread_id, document_id, input, section, exists, false)) {
@@ -293,7 +302,7 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
   Thread thread;
   const int64_t now = timestamp();
   if (local_indexes_->IsPersonalThread(thread_id) && Read(thread_id, &thread, true) &&
-      thread.inbox_position() < now - kDayUsec) {
+      thread.id() == thread_id && thread.inbox_position() < now - kDayUsec) {
     thread.set_inbox_position(now);
     thread.add_dirty(Thread::kInboxPositionFieldNumber);
     objects.push_back(&thread);
