@@ -5,6 +5,7 @@
 
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/timestamp.h"
+#include "syncer/core/types/type.h"
 
 namespace syncer::testing {
 namespace {
@@ -55,7 +56,8 @@ void ForEachObject(
   for (const FieldDescriptor* list : ObjectLists()) {
     for (int i = 0; i < reflection->FieldSize(payload, list); ++i) {
       const Message& object = reflection->GetRepeatedMessage(payload, list, i);
-      if (!GetString(object, "id").empty()) callback(list, object);
+      // A service refuses what has the id of another kind.
+      if (PayloadList(ID::Type(GetString(object, "id"))) == list) callback(list, object);
     }
   }
 }
@@ -456,8 +458,9 @@ std::vector<std::string> LoopbackService::Save(Payload payload) {
     Payload::DocumentCellSections group = sent;
     group.clear_cell_sections();
     ReplaceTempIds(&group);
-    for (const Section& cell : sent.cell_sections())
-      ids.push_back(SaveObject(cell, nullptr, group));
+    for (const Section& cell : sent.cell_sections()) {
+      if (ID::IsCellSectionId(cell.id())) ids.push_back(SaveObject(cell, nullptr, group));
+    }
   }
   return ids;
 }
@@ -528,6 +531,7 @@ void LoopbackService::AssignId(const std::string& id, const std::string& root_id
   if (!ID::IsTempId(id) || permanent_ids_.count(id) > 0) return;
   std::string related = PermanentId(root_id);
   if (root_id == id) related = id.starts_with("temp:A:") ? id.substr(7, 3) + "A" : "";
+  if (related.size() < 4 || (related[3] != 'A' && related[3] != '9')) related.clear();
   std::string& permanent_id = permanent_ids_[id];
   do {
     permanent_id = ID::NewId(ID::Type(id), related);

@@ -34,6 +34,8 @@ leveldb::Status Storage::ReadStatus(const leveldb::Slice& id, Object* out,
     LOG(ERROR) << "Attempt to read an invalid object ID '" << id.ToString() << "'";
     return leveldb::Status::NotFound(id);
   }
+  // Ids in records come from outside too, and any record would parse as nearly any class.
+  if (!FitsId(id, *out)) return leveldb::Status::NotFound(id);
   const leveldb::Status status = ReadRecord(db_, ObjectKey(id), out);
   if (!status.IsNotFound() || !follow_temp_id || !ID::IsTempId(id)) return status;
   std::string real_id = id.ToString();
