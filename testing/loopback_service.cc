@@ -158,6 +158,7 @@ void Merge(const Message& sent, Message* object) {
     const FieldDescriptor* const field = sent.GetDescriptor()->FindFieldByNumber(number);
     if (field != nullptr) reflection->ClearField(object, field);
   }
+  reflection->MutableUnknownFields(part.get())->Clear();  // or they double with each edit
   object->MergeFrom(*part);
 }
 

@@ -13,7 +13,7 @@ std::string ReplicaReader::RealId(std::string id) {
 }
 
 bool ReplicaReader::ReadInto(const std::string& id, TempIds temp_ids, Object* record) {
-  if (!FitsId(id, *record)) return false;
+  if (!FitsId(id, *record)) return false;  // the store would log each empty id
   const leveldb::Status status =
       database_->storage()->ReadStatus(id, record, temp_ids == TempIds::kFollow);
   if (!status.ok() && !status.IsNotFound()) {
