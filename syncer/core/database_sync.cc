@@ -128,6 +128,7 @@ bool Database::FillSavePayloadsRequest(proto::api::SavePayloadsRequest* request,
     add(type.root_id(object));
     return true;
   });
+  for (const auto& cells : payload->document_cell_sections()) add(cells.thread_id());
   for (const FolderObject& folder_object : payload->folder_objects()) {
     if (folder_object.object_type() == proto::folders::FolderObjectEnum::THREAD) {
       add(folder_object.object_id());

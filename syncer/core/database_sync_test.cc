@@ -208,6 +208,19 @@ TEST_F(DatabaseSyncTest, AnActionsSequenceStopsAtTheLargestNumber) {
   EXPECT_EQ(request.root_data(0).user_action_sequence(), INT32_MAX);
 }
 
+TEST_F(DatabaseSyncTest, AnUploadOfCellsAloneCarriesTheLink) {
+  EXPECT_TRUE(
+      Apply("payloads { threads { id: '" + kThread + "' secret_path: 'one' sequence: 1 } }"));
+  Changes changes(Source::SAVE_PAYLOADS);
+  ASSERT_TRUE(database_->storage()->UpdateFromEditor(
+      kThread, "", FromText<DocumentData>("sections { id: '" + kCell + "' content {} }"), &changes,
+      {}, {}));
+  proto::api::SavePayloadsRequest request;
+  ASSERT_TRUE(database_->FillSavePayloadsRequest(&request, &changes));
+  ASSERT_EQ(request.secret_paths_size(), 1);
+  EXPECT_EQ(request.secret_paths(0).secret_path(), "one");
+}
+
 TEST_F(DatabaseSyncTest, RequestsForRootsProveWhatTheServiceChallenges) {
   EXPECT_TRUE(Apply(
       "payloads { threads { id: '" + kThread + "' secret_path: 'path' sequence: 1 " +

@@ -20,6 +20,7 @@ std::string_view View(const leveldb::Slice& id) { return {id.data(), id.size()};
 std::string_view RowId(std::string_view id) {
   const size_t start =
       ID::HasTempCellSectionPrefix({id.data(), id.size()}) ? kTempCell.size() : kCell.size();
+  if (id.size() < start) return {};
   const size_t end = id.find(';');
   if (end == std::string_view::npos || end < start) return id.substr(start);
   return id.substr(start, end - start);

@@ -1,23 +1,23 @@
 #include "syncer/core/store/cell_chunk.h"
 
-#include <leveldb/write_batch.h>
+#include <map>
 
 #include "syncer.pb.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
-#include "syncer/core/store/keys.h"
 
 namespace syncer {
 namespace {
 
-// Where the text is a temporary id other than the real one, puts that in; returns whether it did.
-bool ReplaceTempId(const std::string& real_id, std::string* id) {
-  if (!ID::IsTempId(*id) || *id == real_id) return false;
-  *id = real_id;
-  return true;
+bool HasUnsentEdits(const Section& cell) {
+  return !cell.dirty().empty() || !cell.pending().empty();
 }
 
 }  // namespace
+
+bool HasCellId(const Section& section) {
+  return ID::IsCellSectionId(section.id()) && section.id().find(';') != std::string::npos;
+}
 
 std::string CellRowId(const Section& cell) {
   const auto& parents = cell.parents().ids();
@@ -38,9 +38,8 @@ bool InitializeChunk(const std::string& thread_id, const std::string& document_i
     chunk->add_rows()->set_row_id(row_id);
     return true;
   }
-  // A row may be stored under its temporary id and asked for by its real one, or the reverse.
   const std::string& stored_row_id = chunk->rows(0).row_id();
-  if (stored_row_id == row_id || ID::IsTempId(stored_row_id) != ID::IsTempId(row_id)) return true;
+  if (stored_row_id == row_id) return true;
   LOG(ERROR) << "Found unexpected row mismatch " << stored_row_id << " " << row_id;
   return false;
 }
@@ -54,24 +53,20 @@ bool AnyCellSection(const CellChunk& chunk, const std::function<bool(const Secti
   return false;
 }
 
-bool CellChunkIsDirty(const CellChunk& chunk) {
-  return AnyCellSection(chunk, [](const Section& section) {
-    return !section.dirty().empty() || !section.pending().empty();
-  });
-}
+bool CellChunkIsDirty(const CellChunk& chunk) { return AnyCellSection(chunk, HasUnsentEdits); }
 
-bool ReplaceChunkTempIds(const std::string& thread_id, const std::string& document_id,
-                         const std::string& row_id, CellChunk* chunk, leveldb::WriteBatch* batch) {
-  const std::string old_thread_id = chunk->thread_id();
-  const std::string old_row_id = chunk->rows(0).row_id();
-  const bool document_changed = ReplaceTempId(document_id, chunk->mutable_document_id());
-  const bool thread_changed = ReplaceTempId(thread_id, chunk->mutable_thread_id());
-  const bool row_changed = ReplaceTempId(row_id, chunk->mutable_rows(0)->mutable_row_id());
-  if (thread_changed || row_changed) {
-    batch->Delete(ChunkKey(old_thread_id, old_row_id));
-    batch->Delete(DirtyChunkKey(old_thread_id, old_row_id));
+void DropDuplicateCells(CellChunk* chunk) {
+  for (CellChunk::Row& row : *chunk->mutable_rows()) {
+    google::protobuf::RepeatedPtrField<CellChunk::Cell> cells;
+    cells.Swap(row.mutable_cells());
+    std::map<std::string, CellChunk::Cell*> kept;  // by column
+    for (CellChunk::Cell& cell : cells) {
+      CellChunk::Cell*& place = kept[cell.col_id()];
+      if (place != nullptr && !HasUnsentEdits(cell.cell_section())) continue;
+      if (place == nullptr) place = row.add_cells();
+      *place = std::move(cell);
+    }
   }
-  return document_changed || thread_changed || row_changed;
 }
 
 }  // namespace syncer

@@ -4,10 +4,6 @@
 #include <functional>
 #include <string>
 
-namespace leveldb {
-class WriteBatch;
-}
-
 namespace syncer {
 
 class CellChunk;
@@ -15,6 +11,10 @@ class Section;
 
 // A spreadsheet has a section for each cell, far too many for a record each: a CellChunk holds all
 // cells of one row.
+
+// Whether the section's id is a cell's, with a row and a column. What comes from outside may hold
+// anything where cells belong.
+bool HasCellId(const Section& section);
 
 // The row and the column that a cell stands in.
 std::string CellRowId(const Section& cell);
@@ -30,10 +30,9 @@ bool AnyCellSection(const CellChunk& chunk, const std::function<bool(const Secti
 // Whether any cell has unsent edits.
 bool CellChunkIsDirty(const CellChunk& chunk);
 
-// Puts real ids in place of temporary ones, and deletes the keys that the chunk leaves. True when
-// the chunk changed; the caller writes it under its new key.
-bool ReplaceChunkTempIds(const std::string& thread_id, const std::string& document_id,
-                         const std::string& row_id, CellChunk* chunk, leveldb::WriteBatch* batch);
+// Where a row came to hold a column twice, under both of its ids, keeps one cell: that with unsent
+// edits, or else the first.
+void DropDuplicateCells(CellChunk* chunk);
 
 }  // namespace syncer
 

@@ -95,6 +95,11 @@ void ClearPendingFields(Object* object) {
   object->GetReflection()->ClearField(object, Field(*object, kPending));
 }
 
+void MarkUnsent(Object* object) {
+  object->GetReflection()->AddInt32(object, Field(*object, kDirty), kId);
+  MoveMarks(object, kPending, kDirty);
+}
+
 void KeepDirtyFields(const Object& edited, Object* object) {
   const google::protobuf::Reflection* const reflection = object->GetReflection();
   const std::unique_ptr<Object> edits(edited.New());

@@ -13,6 +13,8 @@ void MarkDirtyFieldsPending(Object* object);
 // False when nothing was pending.
 bool MarkPendingFieldsDirty(Object* object);
 void ClearPendingFields(Object* object);
+// Marks an object that was made here as if no request had carried it yet.
+void MarkUnsent(Object* object);
 
 // Gives the object the dirty fields of an edited copy, and their marks. Some marks stand for more
 // than their field: that of a message's edit also for its text. Nothing of it is pending then.

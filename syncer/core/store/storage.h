@@ -96,6 +96,7 @@ class Storage {
   // Puts the id that replaced a temporary one in its place, and leaves any other. A failure is
   // logged; it doesn't mean "not replaced", so an edit that depends on the id must fail with it.
   leveldb::Status ResolveId(std::string* id) const;
+  leveldb::Status ResolveParents(Section* section) const;
 
   // The object lives only during the call. The status tells whether all objects were seen.
   leveldb::Status ReadType(
@@ -137,6 +138,11 @@ class Storage {
 
   // storage_cells.cc -----------------------------------------------------------------------------
 
+  // A row is stored under the ids that its thread and it have now, and is read with those of its
+  // columns.
+  leveldb::Status FindCellChunk(CellChunk* out, bool follow_temp_ids,
+                                const leveldb::Slice& thread_id,
+                                const leveldb::Slice& row_id) const;
   bool ReadCellChunk(CellChunk* out, bool follow_temp_ids, const leveldb::Slice& thread_id,
                      const leveldb::Slice& row_id) const;
   // False as for WriteObject.
@@ -145,17 +151,15 @@ class Storage {
 
   using CellCallback = std::function<void(const Section& incoming, Section* stored)>;
   using ChunkCallback = std::function<void(CellChunk* chunk)>;
-  // Matches cells with those of a stored row, by column, across temporary and real ids. The
-  // callbacks decide what becomes of each cell and whether the row is written. replaced_ids leads
-  // from real ids to the temporary ones that stored rows may still hold. False, without any call,
-  // when the stored row could not be read: to take it for empty would lose its other cells. A new
-  // cell that is left empty isn't added.
-  bool ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,
-                              const std::string& container_id, const std::string& row_id,
+  // Matches cells with those of a stored row, by column and in order, across temporary and real
+  // ids. The callbacks decide what becomes of each cell and whether the row is written: under the
+  // ids that the chunk names. False, without any call, when the stored row could not be read: to
+  // take it for empty would lose its other cells. A new cell that is left empty isn't added.
+  bool ApplyCellSectionsToRow(std::string thread_id, const std::string& document_id,
+                              const std::string& container_id, std::string row_id,
                               const std::vector<const Section*>& cells,
-                              const std::map<std::string, std::string>& replaced_ids,
-                              bool follow_temp_ids, const CellCallback& existing_cell,
-                              const CellCallback& new_cell, const ChunkCallback& chunk);
+                              const CellCallback& existing_cell, const CellCallback& new_cell,
+                              const ChunkCallback& chunk);
 
   // storage_dirty.cc -----------------------------------------------------------------------------
 
@@ -260,9 +264,12 @@ class Storage {
   // Writes the batch and checks the status.
   bool Commit(leveldb::WriteBatch* batch, Changes* changes);
 
-  leveldb::Status FindCellChunk(CellChunk* out, bool follow_temp_ids,
-                                const leveldb::Slice& thread_id,
-                                const leveldb::Slice& row_id) const;
+  // Put rows under the real id of their thread, or their own. It must be in the batch that replaces
+  // the id: under the old one nobody would find them.
+  leveldb::Status MoveRows(const std::string& temp_thread_id, const Thread& thread,
+                           leveldb::WriteBatch* batch) const;
+  leveldb::Status MoveRow(std::string thread_id, const std::string& temp_row_id,
+                          const std::string& row_id, leveldb::WriteBatch* batch) const;
 
   // The core of all local edits. The caller holds the lock, without a write scope.
   bool WriteObjects(const std::vector<const Object*>& objects,
@@ -303,12 +310,11 @@ class Storage {
   std::unique_ptr<Object> MergeSavePayloadsObjects(const std::string& id, const Type& type,
                                                    const Object& answer,
                                                    const Object& stored) const;
-  bool MergeSavedCells(const Payload& response, std::set<std::string>* answered_ids,
+  bool MergeSavedCells(const Payload& response, std::set<std::string>* answered_ids, bool* all_fit,
                        Changes* changes);
   bool SaveCellRow(const std::string& thread_id, const std::string& document_id,
                    const std::string& container_id, const std::string& row_id,
-                   const std::vector<const Section*>& cells,
-                   const std::map<std::string, std::string>& replaced_ids, Changes* changes);
+                   const std::vector<const Section*>& cells, Changes* changes);
   // For what was sent but not answered.
   static void RevertSavePayloadsObject(const std::string& id, Object* object);
   bool RevertObject(const std::string& id, const Type& type, Changes* changes);

@@ -8,14 +8,40 @@
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/store/storage.h"
+#include "syncer/core/store/temp_ids.h"
 
 namespace syncer {
 namespace {
 
-const std::string& Find(const std::map<std::string, std::string>& ids, const std::string& id) {
-  static const std::string none;
-  const auto found = ids.find(id);
-  return found != ids.end() ? found->second : none;
+// A column that gets its real id is renamed in a row when that is next read. To do it at once would
+// write every row once for each new column.
+leveldb::Status ResolveColumns(const Storage& storage, CellChunk* chunk) {
+  leveldb::Status status;
+  bool renamed = false;
+  for (CellChunk::Row& row : *chunk->mutable_rows()) {
+    for (CellChunk::Cell& cell : *row.mutable_cells()) {
+      if (ID::IsTempId(cell.col_id())) {
+        status = storage.ResolveId(cell.mutable_col_id());
+        renamed = renamed || !ID::IsTempId(cell.col_id());
+      }
+      if (status.ok() && cell.has_cell_section()) {
+        status = storage.ResolveParents(cell.mutable_cell_section());
+      }
+      if (!status.ok()) return status;
+    }
+  }
+  if (renamed) DropDuplicateCells(chunk);
+  return chunk->has_document_id() ? storage.ResolveId(chunk->mutable_document_id()) : status;
+}
+
+// Puts a row where it belongs now. The checksums need not hear of it: they know no row of a new
+// thread, and no new row.
+void MoveChunk(const std::string& old_thread_id, const std::string& old_row_id,
+               const std::string& row_id, const CellChunk& chunk, leveldb::WriteBatch* batch) {
+  batch->Delete(ChunkKey(old_thread_id, old_row_id));
+  batch->Delete(DirtyChunkKey(old_thread_id, old_row_id));
+  PutRecord(batch, ChunkKey(chunk.thread_id(), row_id), chunk);
+  if (CellChunkIsDirty(chunk)) batch->Put(DirtyChunkKey(chunk.thread_id(), row_id), "");
 }
 
 }  // namespace
@@ -23,20 +49,13 @@ const std::string& Find(const std::map<std::string, std::string>& ids, const std
 leveldb::Status Storage::FindCellChunk(CellChunk* out, bool follow_temp_ids,
                                        const leveldb::Slice& thread_id,
                                        const leveldb::Slice& row_id) const {
-  leveldb::Status status = ReadRecord(db_, ChunkKey(thread_id, row_id), out);
-  if (!status.IsNotFound() || !follow_temp_ids) return status;
-
   std::string real_thread_id = thread_id.ToString();
   std::string real_row_id = row_id.ToString();
-  for (std::string* const id : {&real_thread_id, &real_row_id}) {
-    const leveldb::Status resolved = ResolveId(id);
-    if (!resolved.ok()) return resolved;
-  }
-  if (real_row_id != row_id) status = ReadRecord(db_, ChunkKey(real_thread_id, real_row_id), out);
-  if (status.IsNotFound() && real_thread_id != thread_id) {
-    status = ReadRecord(db_, ChunkKey(real_thread_id, row_id), out);
-  }
-  return status;
+  leveldb::Status status;
+  if (follow_temp_ids) status = ResolveId(&real_thread_id);
+  if (follow_temp_ids && status.ok()) status = ResolveId(&real_row_id);
+  if (status.ok()) status = ReadRecord(db_, ChunkKey(real_thread_id, real_row_id), out);
+  return status.ok() ? ResolveColumns(*this, out) : status;
 }
 
 bool Storage::ReadCellChunk(CellChunk* out, bool follow_temp_ids, const leveldb::Slice& thread_id,
@@ -59,59 +78,78 @@ bool Storage::WriteCellChunk(const std::string& thread_id, const std::string& ro
   return true;
 }
 
-bool Storage::ApplyCellSectionsToRow(const std::string& thread_id, const std::string& document_id,
-                                     const std::string& container_id, const std::string& row_id,
+leveldb::Status Storage::MoveRows(const std::string& temp_thread_id, const Thread& thread,
+                                  leveldb::WriteBatch* batch) const {
+  return ScanPrefix(db_, ChunkKeyPrefix(temp_thread_id),
+                    [&](const leveldb::Slice& row_id, const leveldb::Slice& value) {
+                      CellChunk chunk;
+                      ParseRecord(row_id, value, &chunk);
+                      chunk.set_thread_id(thread.id());
+                      if (thread.has_document_id()) chunk.set_document_id(thread.document_id());
+                      MoveChunk(temp_thread_id, row_id.ToString(), row_id.ToString(), chunk, batch);
+                      return true;
+                    });
+}
+
+leveldb::Status Storage::MoveRow(std::string thread_id, const std::string& temp_row_id,
+                                 const std::string& row_id, leveldb::WriteBatch* batch) const {
+  CellChunk chunk;
+  leveldb::Status status = ResolveId(&thread_id);
+  if (status.ok()) status = FindCellChunk(&chunk, false, thread_id, temp_row_id);
+  if (!status.ok()) return status.IsNotFound() ? leveldb::Status::OK() : status;
+  ReplaceNamedId(temp_row_id, row_id, &chunk);
+
+  // The service's copy of the row may have overtaken the answer.
+  CellChunk received;
+  status = FindCellChunk(&received, false, thread_id, row_id);
+  if (!status.ok() && !status.IsNotFound()) return status;
+  if (!received.rows().empty() && !chunk.rows().empty()) {
+    received.mutable_rows(0)->mutable_cells()->MergeFrom(chunk.rows(0).cells());
+    DropDuplicateCells(&received);
+    chunk = std::move(received);
+  }
+  MoveChunk(thread_id, temp_row_id, row_id, chunk, batch);
+  return leveldb::Status::OK();
+}
+
+bool Storage::ApplyCellSectionsToRow(std::string thread_id, const std::string& document_id,
+                                     const std::string& container_id, std::string row_id,
                                      const std::vector<const Section*>& cells,
-                                     const std::map<std::string, std::string>& replaced_ids,
-                                     bool follow_temp_ids, const CellCallback& existing_cell,
+                                     const CellCallback& existing_cell,
                                      const CellCallback& new_cell,
                                      const ChunkCallback& chunk_callback) {
+  if (!ResolveId(&thread_id).ok() || !ResolveId(&row_id).ok()) return false;
   CellChunk chunk;
-  leveldb::Status status = FindCellChunk(&chunk, follow_temp_ids, thread_id, row_id);
-  if (status.IsNotFound() && !ID::IsTempId(thread_id) && !ID::IsTempId(row_id)) {
-    // The row may still be stored under the ids that it had before its first upload.
-    const std::string& temp_thread_id = Find(replaced_ids, thread_id);
-    const std::string& temp_row_id = Find(replaced_ids, row_id);
-    if (!temp_row_id.empty()) status = FindCellChunk(&chunk, false, thread_id, temp_row_id);
-    if (status.IsNotFound() && !temp_thread_id.empty()) {
-      status =
-          FindCellChunk(&chunk, false, temp_thread_id, temp_row_id.empty() ? row_id : temp_row_id);
-    }
-  }
+  const leveldb::Status status = FindCellChunk(&chunk, false, thread_id, row_id);
   if (!status.ok() && !status.IsNotFound()) {
     LOG(ERROR) << "SYNCER Cannot read row " << row_id << ": " << status.ToString();
     return false;
   }
   if (!InitializeChunk(thread_id, document_id, container_id, row_id, &chunk)) return true;
 
-  std::map<std::string, const Section*> incoming;
-  for (const Section* cell : cells) incoming[CellColId(*cell)] = cell;
-  std::map<std::string, std::string> real_ids;
-  for (const auto& [real_id, temp_id] : replaced_ids) {
-    if (!temp_id.empty()) real_ids[temp_id] = real_id;
+  std::map<std::string, std::vector<const Section*>> incoming;  // by column
+  for (const Section* cell : cells) {
+    std::string col_id = CellColId(*cell);
+    if (!ResolveId(&col_id).ok()) return false;
+    incoming[col_id].push_back(cell);
   }
 
   CellChunk::Row* const row = chunk.mutable_rows(0);
-  std::set<std::string> seen;
   for (CellChunk::Cell& cell : *row->mutable_cells()) {
-    const std::string& real_col_id = Find(real_ids, cell.col_id());
-    const std::string& temp_col_id = Find(replaced_ids, cell.col_id());
-    auto match = incoming.find(cell.col_id());
-    if (match == incoming.end() && !temp_col_id.empty()) match = incoming.find(temp_col_id);
-    if (match == incoming.end() && !real_col_id.empty()) {
-      match = incoming.find(real_col_id);
-      if (match != incoming.end()) cell.set_col_id(real_col_id);
+    const auto match = incoming.extract(cell.col_id());
+    if (match.empty()) continue;
+    for (const Section* section : match.mapped()) {
+      existing_cell(*section, cell.mutable_cell_section());
     }
-    if (match == incoming.end()) continue;
-    seen.insert(match->first);
-    existing_cell(*match->second, cell.mutable_cell_section());
   }
-  for (const auto& [col_id, section] : incoming) {
-    if (seen.contains(col_id)) continue;
-    CellChunk::Cell* const cell = row->add_cells();
-    cell->set_col_id(col_id);
-    new_cell(*section, cell->mutable_cell_section());
-    if (!cell->cell_section().has_id()) row->mutable_cells()->RemoveLast();
+  for (const auto& [col_id, sections] : incoming) {
+    CellChunk::Cell cell;
+    cell.set_col_id(col_id);
+    for (const Section* section : sections) {
+      const CellCallback& apply = cell.cell_section().has_id() ? existing_cell : new_cell;
+      apply(*section, cell.mutable_cell_section());
+    }
+    if (cell.cell_section().has_id()) *row->add_cells() = std::move(cell);
   }
   chunk_callback(&chunk);
   return true;

@@ -12,10 +12,7 @@ namespace {
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
-using Ids = std::map<std::string, std::string>;
 
-const std::string kTempThread = "temp:Athread";
-const std::string kTempRow = "temp:Crow";
 const std::string kTempCol = "temp:Ccol";
 
 Section MakeCell(const std::string& row_id, const std::string& col_id, int64_t sequence) {
@@ -30,7 +27,7 @@ class StorageCellsTest : public ::testing::Test {
   // Writes the cells as they are, and returns what became of each: "=" an existing cell, "+" a new
   // one, then its column.
   std::vector<std::string> Apply(const std::string& thread_id, const std::string& row_id,
-                                 const std::vector<Section>& cells, const Ids& replaced_ids) {
+                                 const std::vector<Section>& cells) {
     std::vector<std::string> log;
     leveldb::WriteBatch batch;
     std::vector<const Section*> pointers;
@@ -42,9 +39,8 @@ class StorageCellsTest : public ::testing::Test {
       };
     };
     read_ = store_.storage->ApplyCellSectionsToRow(
-        thread_id, "DOCUMENT", "SHEET", row_id, pointers, replaced_ids, true, apply("="),
-        apply("+"), [&](CellChunk* chunk) {
-          ReplaceChunkTempIds(thread_id, "DOCUMENT", row_id, chunk, &batch);
+        thread_id, "DOCUMENT", "SHEET", row_id, pointers, apply("="), apply("+"),
+        [&](CellChunk* chunk) {
           store_.storage->WriteCellChunk(thread_id, row_id, *chunk, &batch, &changes_);
         });
     EXPECT_TRUE(store_.db->Write(leveldb::WriteOptions(), &batch).ok());
@@ -65,33 +61,20 @@ class StorageCellsTest : public ::testing::Test {
 };
 
 TEST_F(StorageCellsTest, CellsKeepTheirPlacesWhenIdsBecomeReal) {
-  EXPECT_THAT(Apply(kTempThread, kTempRow,
-                    {MakeCell(kTempRow, kTempCol, 0), MakeCell(kTempRow, "OTHER", 0)}, {}),
+  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", kTempCol, 0), MakeCell("ROW", "OTHER", 0)}),
               ElementsAre("+OTHER", "+" + kTempCol));
-
-  const Ids replaced = {{"THREAD", kTempThread}, {"ROW", kTempRow}, {"COL", kTempCol}};
-  EXPECT_THAT(
-      Apply("THREAD", "ROW", {MakeCell("ROW", "COL", 1), MakeCell("ROW", "ANEW", 1)}, replaced),
-      ElementsAre("=COL", "+ANEW"));
-  EXPECT_THAT(Columns("THREAD", "ROW"), ElementsAre("OTHER", "COL", "ANEW"));
-  EXPECT_EQ(store_.Get(ChunkKey(kTempThread, kTempRow)), std::nullopt);
-
-  // The editor may still name the temporary column, and the thread and the row as well.
-  for (const auto& [real_id, temp_id] : replaced) {
-    ASSERT_TRUE(store_.db->Put(leveldb::WriteOptions(), TempIdKey(temp_id), real_id).ok());
-  }
-  CellChunk chunk;
-  EXPECT_TRUE(store_.storage->ReadCellChunk(&chunk, true, kTempThread, kTempRow));
-  EXPECT_FALSE(store_.storage->ReadCellChunk(&chunk, true, "temp:Aunknown", kTempRow));
-  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", kTempCol, 2)}, replaced),
-              ElementsAre("=" + kTempCol));
+  ASSERT_TRUE(store_.db->Put(leveldb::WriteOptions(), TempIdKey(kTempCol), "COL").ok());
+  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", "COL", 1), MakeCell("ROW", "ANEW", 1)}),
+              ElementsAre("=COL", "+ANEW"));
+  // The editor may still name the temporary column.
+  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", kTempCol, 2)}), ElementsAre("=" + kTempCol));
   EXPECT_THAT(Columns("THREAD", "ROW"), ElementsAre("OTHER", "COL", "ANEW"));
 }
 
 TEST_F(StorageCellsTest, ARowThatCannotBeReadIsNotTakenForEmpty) {
-  Apply("THREAD", "ROW", {MakeCell("ROW", "A", 1)}, {});
+  Apply("THREAD", "ROW", {MakeCell("ROW", "A", 1)});
   store_.db->fail_read = [](const std::string& key) { return key == ChunkKey("THREAD", "ROW"); };
-  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", "B", 1)}, {}), IsEmpty());
+  EXPECT_THAT(Apply("THREAD", "ROW", {MakeCell("ROW", "B", 1)}), IsEmpty());
   EXPECT_FALSE(read_);
   store_.db->fail_read = nullptr;
   EXPECT_THAT(Columns("THREAD", "ROW"), ElementsAre("A"));
@@ -101,12 +84,12 @@ TEST_F(StorageCellsTest, OnlySettledRowsAreChecksummed) {
   Section cell = MakeCell("ROW", "A", 1);
   cell.set_part_checksum(6);
   cell.add_pending(Section::kContentFieldNumber);
-  Apply("THREAD", "ROW", {cell}, {});
+  Apply("THREAD", "ROW", {cell});
   EXPECT_EQ(store_.Get(DirtyChunkKey("THREAD", "ROW")), "");
   EXPECT_EQ(store_.checksum->GetRootChecksum("THREAD"), 0u);
 
   cell.clear_pending();
-  Apply("THREAD", "ROW", {cell}, {});
+  Apply("THREAD", "ROW", {cell});
   EXPECT_EQ(store_.Get(DirtyChunkKey("THREAD", "ROW")), std::nullopt);
   EXPECT_EQ(store_.checksum->GetRootChecksum("THREAD"), 6u);
 }

@@ -87,7 +87,7 @@ void Claim::AddRow(const leveldb::Slice& marker) {
   const ChunkIds ids = SplitChunkKey(marker);
   const std::string key = ChunkKey(ids.thread_id, ids.row_id);
   CellChunk chunk;
-  const leveldb::Status status = ReadRecord(storage_.db(), key, &chunk);
+  const leveldb::Status status = storage_.FindCellChunk(&chunk, false, ids.thread_id, ids.row_id);
   if (status.IsNotFound()) {
     LOG(ERROR) << "ERROR Dirty chunk " << ids.thread_id.ToString() << " " << ids.row_id.ToString()
                << " no longer in database";

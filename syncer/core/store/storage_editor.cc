@@ -3,6 +3,7 @@
 #include <leveldb/write_batch.h>
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <map>
 #include <set>
@@ -29,6 +30,13 @@ using DocumentSection = proto::section::Section;
 bool IsIgnoredField(int number) {
   return number == Section::kIdFieldNumber || number == Section::kSequenceFieldNumber ||
          number == Section::kLocalSequenceFieldNumber;
+}
+
+bool EditsAnything(const Section& input) {
+  std::vector<const google::protobuf::FieldDescriptor*> fields;
+  input.GetReflection()->ListFields(input, &fields);
+  return std::any_of(fields.begin(), fields.end(),
+                     [](const auto* field) { return !IsIgnoredField(field->number()); });
 }
 
 bool HoldsSections(DocumentSection::Type type) {
@@ -100,8 +108,6 @@ bool MarkEditedFields(const Section& input, Section* local) {
 // to write.
 bool MergeEditorSections(const std::string& thread_id, const std::string& document_id,
                          Section input, Section* local, bool exists, bool cell_section) {
-  input.clear_dirty();
-  input.clear_pending();
   CheckSequence(*local, &input);
   if (!MarkEditedFields(input, local)) return false;
   // The stored one may be the real id that replaced the editor's.
@@ -196,6 +202,8 @@ bool Storage::AddPositionUpdates(const std::vector<std::string>& section_ids,
 
   // A path that stays is no edit, or every keystroke would be sent at once.
   for (size_t i = 0; i < merged.size(); ++i) {
+    // Nor may a path make a section of what is a mere id.
+    if (!document.contains(merged[i]->id()) && !EditsAnything((*edits)[i])) continue;
     const std::string path = ComputePositionPath(*merged[i], find);
     if (merged[i]->has_position_path() && merged[i]->position_path() == path) {
       (*edits)[i].clear_position_path();
@@ -226,13 +234,6 @@ bool Storage::UpdateEditorCellRow(const std::string& thread_id, const std::strin
                                   const std::string& row_id,
                                   const std::vector<const Section*>& cells,
                                   std::vector<std::unique_ptr<CellChunk>>* changed_chunks) {
-  std::map<std::string, std::string> replaced_ids;
-  for (const Section* cell : cells) {
-    const std::string col_id = CellColId(*cell);
-    std::string real_id = col_id;
-    if (!ResolveId(&real_id).ok()) return false;
-    if (real_id != col_id) replaced_ids[real_id] = col_id;
-  }
   bool changed = false;
   const auto merge = [&](bool exists) {
     return [&, exists](const Section& incoming, Section* stored) {
@@ -242,8 +243,7 @@ bool Storage::UpdateEditorCellRow(const std::string& thread_id, const std::strin
     };
   };
   return ApplyCellSectionsToRow(
-      thread_id, document_id, "", row_id, cells, replaced_ids, true, merge(true), merge(false),
-      [&](CellChunk* chunk) {
+      thread_id, document_id, "", row_id, cells, merge(true), merge(false), [&](CellChunk* chunk) {
         if (changed) changed_chunks->push_back(std::make_unique<CellChunk>(std::move(*chunk)));
       });
 }
@@ -257,17 +257,22 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
   // the old ones is in no list, and a row there would stay unsent for ever.
   if (!ResolveId(&thread_id).ok() || !ResolveId(&document_id).ok()) return false;
   std::vector<Section> edits;
+  std::deque<Section> cells;
   std::map<std::string, std::vector<const Section*>> cells_by_row;
   for (const Section& section : edit.sections()) {
-    const proto::id::Type type = ID::Type(section.id());
-    if (section.id().size() < 11 ||
-        (type != proto::id::SECTION && type != proto::id::CELL_SECTION)) {
+    const bool is_cell = HasCellId(section);
+    if (section.id().size() < 11 || (!is_cell && ID::Type(section.id()) != proto::id::SECTION)) {
       LOG(ERROR) << "SYNCER The editor sent a section with the id " << section.id();
-    } else if (type == proto::id::CELL_SECTION) {
-      cells_by_row[CellRowId(section)].push_back(&section);
-    } else {
-      edits.push_back(section);
+      continue;
     }
+    Section* const input = is_cell ? &cells.emplace_back(section) : &edits.emplace_back(section);
+    input->clear_dirty();
+    input->clear_pending();
+    if (!ResolveParents(input).ok()) return false;
+    if (!is_cell) continue;
+    std::string row_id = CellRowId(*input);
+    if (!ResolveId(&row_id).ok()) return false;
+    cells_by_row[row_id].push_back(input);
   }
   if (rollouts.syncer_position_path_update() && !AddPositionUpdates(section_ids, &edits)) {
     return false;
@@ -287,8 +292,9 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
     }
   }
   std::vector<std::unique_ptr<CellChunk>> merged_chunks;
-  for (const auto& [row_id, cells] : cells_by_row) {
-    if (!UpdateEditorCellRow(thread_id, document_id, row_id, cells, &merged_chunks)) return false;
+  for (const auto& [row_id, row_cells] : cells_by_row) {
+    if (!UpdateEditorCellRow(thread_id, document_id, row_id, row_cells, &merged_chunks))
+      return false;
   }
   if (merged.empty() && merged_chunks.empty()) return true;
 

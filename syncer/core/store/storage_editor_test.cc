@@ -76,6 +76,39 @@ TEST_F(StorageEditorTest, AnEditMarksWhatItSets) {
   EXPECT_TRUE(store_.Get(DirtyKey(SectionId(1))));
 }
 
+TEST_F(StorageEditorTest, ALateEditFindsItsReplacedParent) {
+  StoreSection(1, "position: 'p' position_path: 'p'");
+  ASSERT_TRUE(
+      store_.db->Put(leveldb::WriteOptions(), TempIdKey("temp:Clist00"), SectionId(1)).ok());
+  ASSERT_TRUE(
+      Edit("sections { id: '" + SectionId(2) +
+               "' position: 'c' parents { ids: 'temp:Clist00' container_id: 'temp:Clist00' } }",
+           true));
+  EXPECT_EQ(Path(2), "p-c");
+  EXPECT_EQ(Read(SectionId(2)).parents().container_id(), SectionId(1));
+  EXPECT_THAT(store_.Ids("Section/child/" + SectionId(1)), ElementsAre(SectionId(2)));
+}
+
+TEST_F(StorageEditorTest, TwoEditsOfOneCellBothCount) {
+  const std::string cell = "sections { id: 's:" + SectionId(1) + ";" + SectionId(2) + "' ";
+  // First a new cell, then a stored one.
+  for (const std::string text : {"one", "two"}) {
+    ASSERT_TRUE(Edit(cell + "position: 'early' content { text { text: '" + text + "' } } }" + cell +
+                     "position: 'late' }"));
+    CellChunk chunk;
+    ASSERT_TRUE(store_.storage->ReadCellChunk(&chunk, false, kThread, SectionId(1)));
+    ASSERT_EQ(chunk.rows(0).cells_size(), 1);
+    EXPECT_EQ(chunk.rows(0).cells(0).cell_section().content().text().text(), text);
+    EXPECT_EQ(chunk.rows(0).cells(0).cell_section().position(), "late");
+  }
+}
+
+TEST_F(StorageEditorTest, AMereIdGetsNoPath) {
+  const int writes = store_.db->writes();
+  EXPECT_TRUE(Edit("sections { id: '" + SectionId(1) + "' sequence: 3 dirty: 8 }", true));
+  EXPECT_EQ(store_.db->writes(), writes);
+}
+
 TEST_F(StorageEditorTest, TheServiceLearnsWhichVersionWasEdited) {
   struct Case {
     const char* stored;

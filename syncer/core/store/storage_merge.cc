@@ -41,25 +41,6 @@ std::unique_ptr<Object> WithLocalEdits(const Type& type, const Object& answer,
   return merged;
 }
 
-// Puts a new thread's spreadsheet rows under its real id. None of them is in the checksums yet.
-leveldb::Status MoveRows(leveldb::DB* db, const std::string& temp_thread_id, const Thread& thread,
-                         leveldb::WriteBatch* batch) {
-  return ScanPrefix(db, ChunkKeyPrefix(temp_thread_id),
-                    [&](const leveldb::Slice& row_id, const leveldb::Slice& value) {
-                      CellChunk chunk;
-                      ParseRecord(row_id, value, &chunk);
-                      chunk.set_thread_id(thread.id());
-                      if (thread.has_document_id()) chunk.set_document_id(thread.document_id());
-                      batch->Delete(ChunkKey(temp_thread_id, row_id));
-                      batch->Delete(DirtyChunkKey(temp_thread_id, row_id));
-                      PutRecord(batch, ChunkKey(thread.id(), row_id), chunk);
-                      if (CellChunkIsDirty(chunk)) {
-                        batch->Put(DirtyChunkKey(thread.id(), row_id), "");
-                      }
-                      return true;
-                    });
-}
-
 }  // namespace
 
 bool Storage::UpdateFromSavePayloads(const Payload& sent, const Payload& response,
@@ -89,7 +70,7 @@ bool Storage::UpdateFromSavePayloads(const Payload& sent, const Payload& respons
     return RevertObject(id, type, changes);
   };
   const bool written = ForEachObject(response, merge) &&
-                       MergeSavedCells(response, &answered_ids, changes) &&
+                       MergeSavedCells(response, &answered_ids, &all_fit, changes) &&
                        ForEachObject(sent, revert) && RevertCells(sent, answered_ids, changes);
   ReloadIndexesForTypes(types, changes);
   return written && all_fit;
@@ -127,12 +108,13 @@ bool Storage::MergeSavedObject(const std::string& id, const Type& type, const Ob
     local_indexes_->SetStringValue(temp_id, id);
     if (!type.UpdateChildren(&batch, this, *created, temp_id, id, changes)) return false;
     if (type.root_id(answer) == id) checksum_->MarkRootIdChecksummed(id, &batch);
-    // In the same batch: under the old id nobody would find them.
-    if (type.type() == proto::id::THREAD &&
-        !CheckWriteStatus(MoveRows(db_, temp_id, static_cast<const Thread&>(answer), &batch),
-                          changes)) {
-      return false;
+    leveldb::Status moved;
+    if (type.type() == proto::id::THREAD) {
+      moved = MoveRows(temp_id, static_cast<const Thread&>(answer), &batch);
+    } else if (type.type() == proto::id::SECTION) {
+      moved = MoveRow(static_cast<const Section&>(*created).thread_id(), temp_id, id, &batch);
     }
+    if (!CheckWriteStatus(moved, changes)) return false;
   }
   if (!WriteObject(type, *merged, &batch, changes)) return false;
   DeleteDereferencedParcels(&batch);
@@ -181,31 +163,23 @@ std::unique_ptr<Object> Storage::MergeSavePayloadsObjects(const std::string& id,
 }
 
 bool Storage::MergeSavedCells(const Payload& response, std::set<std::string>* answered_ids,
-                              Changes* changes) {
+                              bool* all_fit, Changes* changes) {
   for (const Payload::DocumentCellSections& cells : response.document_cell_sections()) {
     RowCells rows;
-    std::set<std::string> parent_ids;
     for (const Section& cell : cells.cell_sections()) {
-      const std::string row_id = CellRowId(cell);
-      rows[row_id].push_back(&cell);
-      parent_ids.insert({row_id, CellColId(cell)});
       answered_ids->insert({cell.id(), cell.temp_id()});
+      if (!HasCellId(cell)) {
+        LOG(ERROR) << "SYNCER Received a cell with the ID '" << cell.id() << "'";
+        // The cell that it was meant for is neither answered nor refused.
+        if (!cell.temp_id().empty()) *all_fit = false;
+        continue;
+      }
+      rows[CellRowId(cell)].push_back(&cell);
       if (!cell.temp_id().empty()) changes->AddTempId(cell.temp_id(), cell.id());
-    }
-    // Stored rows may still name what the answer, or an earlier one, gave its real id.
-    std::map<std::string, std::string> replaced_ids;
-    bool is_stored = false;
-    Thread thread;
-    if (!TryRead(cells.thread_id(), &thread, &is_stored)) return false;
-    if (is_stored) replaced_ids[cells.thread_id()] = thread.temp_id();
-    for (const std::string& parent_id : parent_ids) {
-      Section parent;
-      if (!TryRead(parent_id, &parent, &is_stored)) return false;
-      if (!parent.temp_id().empty()) replaced_ids[parent_id] = parent.temp_id();
     }
     for (const auto& [row_id, row_cells] : rows) {
       if (!SaveCellRow(cells.thread_id(), cells.document_id(), cells.spreadsheet_id(), row_id,
-                       row_cells, replaced_ids, changes)) {
+                       row_cells, changes)) {
         return false;
       }
     }
@@ -215,15 +189,13 @@ bool Storage::MergeSavedCells(const Payload& response, std::set<std::string>* an
 
 bool Storage::SaveCellRow(const std::string& thread_id, const std::string& document_id,
                           const std::string& container_id, const std::string& row_id,
-                          const std::vector<const Section*>& cells,
-                          const std::map<std::string, std::string>& replaced_ids,
-                          Changes* changes) {
+                          const std::vector<const Section*>& cells, Changes* changes) {
   leveldb::WriteBatch batch;
   bool changed = false;
   bool written = true;
   const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
   const bool is_read = ApplyCellSectionsToRow(
-      thread_id, document_id, container_id, row_id, cells, replaced_ids, false,
+      thread_id, document_id, container_id, row_id, cells,
       [&](const Section& answer, Section* stored) {
         const std::unique_ptr<Object> merged =
             MergeSavePayloadsObjects(answer.id(), *type, answer, *stored);
@@ -236,15 +208,22 @@ bool Storage::SaveCellRow(const std::string& thread_id, const std::string& docum
         changed = true;
       },
       [&](CellChunk* chunk) {
-        if (ReplaceChunkTempIds(thread_id, document_id, row_id, chunk, &batch)) changed = true;
         if (!changed) return;
         written =
-            WriteCellChunk(thread_id, row_id, *chunk, &batch, changes) && Commit(&batch, changes);
+            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes) &&
+            Commit(&batch, changes);
       });
   return is_read && written;
 }
 
 void Storage::RevertSavePayloadsObject(const std::string& id, Object* object) {
+  if (ID::IsTempId(id) && Type::Get(id)->dirty(*object)) {
+    // What was edited since the claim has not been refused: the service has yet to see it.
+    LOG(ERROR) << "Save payloads did not send back a response for " << id
+               << ". It was edited since, and will be sent again.";
+    MarkUnsent(object);
+    return;
+  }
   ClearPendingFields(object);
   if (ID::IsTempId(id)) {
     LOG(ERROR) << "Save payloads did not send back a response for " << id
@@ -284,7 +263,7 @@ bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answ
       bool reverted = false;
       bool written = true;
       const bool is_read = ApplyCellSectionsToRow(
-          cells.thread_id(), cells.document_id(), "", row_id, row_cells, {}, true,
+          cells.thread_id(), cells.document_id(), "", row_id, row_cells,
           [&](const Section&, Section* stored) {
             RevertSavePayloadsObject(stored->id(), stored);
             reverted = true;

@@ -34,9 +34,10 @@ const std::string kMessage = "temp:Dmessage";
 const std::string kLaterRow = "temp:C:xyzlater";
 const std::string kLaterMessage = "temp:Dlater";
 
-std::string Cell(const std::string& row_id, const std::string& text) {
-  return "sections { id: 'temp:s:" + row_id + ";" + kColumn + "' parents { ids: '" + row_id +
-         "' ids: '" + kColumn + "' } content { text { text: '" + text + "' } } }";
+std::string Cell(const std::string& row_id, const std::string& text,
+                 const std::string& col_id = kColumn) {
+  return "sections { id: 'temp:s:" + row_id + ";" + col_id + "' parents { ids: '" + row_id +
+         "' ids: '" + col_id + "' } content { text { text: '" + text + "' } } }";
 }
 
 // A store and its service.
@@ -213,6 +214,64 @@ TEST(StorageMergeTest, EditsMadeMeanwhileGoOutNext) {
   ASSERT_TRUE(client.Merge(sent, client.Answer(sent)));
   EXPECT_FALSE(client.Claim(&sent));
   expect_text("second");
+}
+
+TEST(StorageMergeTest, ARowOrColumnStaysOneWhenItGetsItsRealId) {
+  enum Then { kNothing, kEditUnderRealIds, kEditUnderOldIds, kPushOvertakes, kRowOvertakes };
+  const std::pair<std::string, std::string> places[] = {
+      {"temp:Crow0000", kColumn}, {kLaterRow, "temp:Ccol0000"}, {"temp:Crow0000", "temp:Ccol0000"}};
+  for (const auto& [row, column] : places) {
+    for (const Then then :
+         {kNothing, kEditUnderRealIds, kEditUnderOldIds, kPushOvertakes, kRowOvertakes}) {
+      SCOPED_TRACE(row + " " + column + " " + std::to_string(then));
+      Client client;
+      client.CreateOffline();
+      client.UploadAll();
+      client.Edit("sections { id: '" + row + "' position: 'r' } sections { id: '" + column +
+                  "' position: 'c' }");
+      Payload sent;
+      ASSERT_TRUE(client.Claim(&sent));
+      client.Edit(Cell(row, "early", column));
+      Changes changes(Changes::kServiceAnswer);
+      const Payload answer = client.Answer(sent);
+      if (then == kRowOvertakes) {
+        // Another client has the cell first, and what brings it doesn't tell the old ids.
+        Payload theirs = answer;
+        std::map<std::string, std::string> ids;  // by position
+        for (Section& section : *theirs.mutable_sections()) {
+          section.clear_temp_id();
+          ids[section.position()] = section.id();
+        }
+        Payload cells;
+        cells.add_document_cell_sections()->set_thread_id(client.Read<Thread>(kThread).id());
+        *cells.mutable_document_cell_sections(0)->mutable_cell_sections() =
+            FromText<DocumentData>(Cell(ids["r"], "theirs", ids["c"])).sections();
+        theirs.MergeFrom(client.service.Put(cells).payloads());
+        ASSERT_TRUE(client.store.storage->UpdateFromNetwork(theirs, &changes));
+      }
+      ASSERT_TRUE(client.Merge(sent, answer));
+      const std::string real_row = client.Read<Section>(row).id();
+      const std::string real_column = client.Read<Section>(column).id();
+      if (then == kEditUnderRealIds) client.Edit(Cell(real_row, "late", real_column));
+      if (then == kEditUnderOldIds) client.Edit(Cell(row, "late", column));
+
+      ASSERT_TRUE(client.Claim(&sent));
+      ASSERT_EQ(sent.document_cell_sections(0).cell_sections_size(), 1);
+      EXPECT_THAT(sent.document_cell_sections(0).cell_sections(0).parents().ids(),
+                  ElementsAre(real_row, real_column));
+      const Payload push = client.Answer(sent);
+      if (then == kPushOvertakes) {
+        ASSERT_TRUE(client.store.storage->UpdateFromNetwork(push, &changes));
+      }
+      ASSERT_TRUE(client.Merge(sent, push));
+      EXPECT_FALSE(client.Claim(&sent));
+      EXPECT_EQ(client.CellText(real_row),
+                then == kEditUnderRealIds || then == kEditUnderOldIds ? "late" : "early");
+      uint64_t combined = 0;
+      EXPECT_TRUE(client.store.checksum->Verify(client.store.storage.get(), &combined, ""));
+      EXPECT_EQ(combined, client.service.Put({}).compound_recipe3_checksum());
+    }
+  }
 }
 
 TEST(StorageMergeTest, AMarkKeepsWhatIsEditedUnderIt) {
@@ -456,6 +515,51 @@ TEST(StorageMergeTest, WhatTheServiceIgnoresIsNotRepeated) {
   ASSERT_EQ(sent.sections_size(), 1);
   EXPECT_FALSE(sent.sections(0).deleted());
   EXPECT_THAT(sent.sections(0).dirty(), ElementsAre(Section::kPositionFieldNumber));
+}
+
+TEST(StorageMergeTest, ANewObjectEditedSinceIsNotRefusedWithTheOld) {
+  Client client;
+  client.WriteAll("messages { id: '" + kMessage + "' text: 'frist' dirty: 1 dirty: 8 }");
+  Payload sent;
+  ASSERT_TRUE(client.Claim(&sent));
+  client.WriteAll("messages { id: '" + kMessage +
+                  "' text: 'first' pending: 1 pending: 8 dirty: 48 }");
+  ASSERT_TRUE(client.Merge(sent, {}));
+
+  ASSERT_TRUE(client.Claim(&sent));
+  EXPECT_FALSE(sent.messages(0).deleted());
+  EXPECT_THAT(sent.messages(0).dirty(), ElementsAre(1, 8, 48));
+  ASSERT_TRUE(client.Merge(sent, {}));
+  EXPECT_TRUE(client.Read<syncer::Message>(kMessage).deleted());
+  EXPECT_FALSE(client.Claim(&sent));
+}
+
+TEST(StorageMergeTest, WhatIsNoCellIsLeftOut) {
+  Client client;
+  client.CreateOffline();
+  client.UploadAll();
+  const std::string parents =
+      "parents { ids: '" + kRow + "' ids: '" + kRow + "' } sequence: 9 part_checksum: 9";
+  for (const std::string& cell : {std::string(), "id: 's' " + parents, "id: 's:' " + parents}) {
+    SCOPED_TRACE(cell);
+    const auto payload =
+        FromText<Payload>("document_cell_sections { thread_id: '" +
+                          client.Read<Thread>(kThread).id() + "' cell_sections { " + cell + " } }");
+    Changes changes(Changes::kServiceAnswer);
+    EXPECT_TRUE(client.Merge({}, payload));
+    EXPECT_TRUE(client.store.storage->UpdateFromNetwork(payload, &changes));
+    EXPECT_EQ(client.CellText(kRow), "seven");
+  }
+  EXPECT_EQ(ID::GetRowId("s"), "");
+
+  // A cell whose answer can't be used goes out again.
+  client.Edit(Cell(kLaterRow, "eight"));
+  Payload sent;
+  ASSERT_TRUE(client.Claim(&sent));
+  Payload answer = client.Answer(sent);
+  answer.mutable_document_cell_sections(0)->mutable_cell_sections(0)->clear_id();
+  EXPECT_FALSE(client.Merge(sent, answer));
+  EXPECT_TRUE(client.Claim(&sent));
 }
 
 // To take the objects for ignored would delete them.

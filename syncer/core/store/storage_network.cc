@@ -4,6 +4,7 @@
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/checksum/checksum.h"
+#include "syncer/core/store/cell_chunk.h"
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/keys.h"
 #include "syncer/core/store/parcel_type.h"
@@ -85,6 +86,10 @@ bool Storage::ApplyNetworkCells(const Payload& payload, Changes* changes) {
   for (const Payload::DocumentCellSections& cells : payload.document_cell_sections()) {
     std::map<std::string, std::vector<const Section*>> rows;
     for (const Section& cell : cells.cell_sections()) {
+      if (!HasCellId(cell)) {
+        LOG(ERROR) << "SYNCER Received a cell with the ID '" << cell.id() << "'";
+        continue;
+      }
       const auto& parents = cell.parents().ids();
       if (parents.size() < 2) continue;
       for (int i = 0; i < 2; ++i) {
@@ -118,7 +123,7 @@ bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::strin
     changed = true;
   };
   const bool is_read = ApplyCellSectionsToRow(
-      thread_id, document_id, spreadsheet_id, row_id, cells, {}, false,
+      thread_id, document_id, spreadsheet_id, row_id, cells,
       [&](const Section& incoming, Section* stored) {
         if (IsAtLeastAsNew(*type, *stored, incoming)) return;
         if (type->dirty(*stored) || type->pending(*stored)) return;
@@ -128,7 +133,8 @@ bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::strin
       [&](CellChunk* chunk) {
         if (!changed) return;
         written =
-            WriteCellChunk(thread_id, row_id, *chunk, &batch, changes) && Commit(&batch, changes);
+            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes) &&
+            Commit(&batch, changes);
       });
   return is_read && written;
 }
