@@ -480,25 +480,47 @@ class TwoEngines {
         continue;
       }
       text = RandomUser::FieldText(*found->second, field.second);
+      if (!expected.contains(text) && CameAgainWith(field.first, field.second, text)) continue;
       EXPECT_EQ(expected.count(text), 1)
           << field.first << " has " << text << " but was last edited to " << *expected.begin()
           << " or " << *expected.rbegin() << Uploads(field.first);
     }
   }
 
+  // A new object whose answer was lost is sent again, whole. That is a later edit than what the
+  // other device has done to it in between.
+  bool CameAgainWith(const std::string& name, int field, const std::string& text) {
+    std::set<std::string> clients;
+    std::vector<std::string> texts;
+    ForEachUpload(name, [&](const proto::api::SavePayloadsRequest& upload, const Object& object) {
+      clients.insert(upload.client_sequence_id());
+      if (ID::IsTempId(Type::Get(object)->Type::id(object))) {
+        texts.push_back(RandomUser::FieldText(object, field));
+      }
+    });
+    return clients.size() > 1 && texts.size() > 1 && texts.back() == text;
+  }
+
   // What each upload said of the object.
   std::string Uploads(const std::string& name) {
     std::string text;
+    ForEachUpload(name, [&](const proto::api::SavePayloadsRequest& upload, const Object& object) {
+      text += "\n" + upload.client_sequence_id().substr(0, 4) + " " +
+              std::to_string(upload.client_sequence()) + " " + object.ShortDebugString();
+    });
+    return text;
+  }
+
+  void ForEachUpload(const std::string& name,
+                     const std::function<void(const proto::api::SavePayloadsRequest& upload,
+                                              const Object& object)>& visit) {
     for (const auto& request : service_.server().Requests("/2/save-payloads")) {
       proto::api::SavePayloadsRequest upload;
       upload.ParsePartialFromString(request.body);
       ForEach(upload.payloads(), [&](const Object& object) {
-        if (RandomUser::NameOf(object) != name) return;
-        text += "\n" + upload.client_sequence_id().substr(0, 4) + " " +
-                std::to_string(upload.client_sequence()) + " " + object.ShortDebugString();
+        if (RandomUser::NameOf(object) == name) visit(upload, object);
       });
     }
-    return text;
   }
 
   SettableClock clock_;

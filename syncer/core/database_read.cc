@@ -38,10 +38,10 @@ bool Database::LoadCellSection(const std::string& id, Section* out) const {
     return false;
   }
   const std::string row_id = ID::GetRowId(id);
-  const std::string col_id = ID::GetColId(id);
+  std::string col_id = ID::GetColId(id);
   Section row_section;
   CellChunk chunk;
-  if (!storage_->Read(row_id, &row_section, true) ||
+  if (!storage_->ResolveId(&col_id).ok() || !storage_->Read(row_id, &row_section, true) ||
       !storage_->ReadCellChunk(&chunk, true, row_section.thread_id(), row_id)) {
     return false;
   }

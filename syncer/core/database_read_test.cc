@@ -3,6 +3,7 @@
 
 #include "rollouts.pb.h"
 #include "syncer/core/lists/local_indexes.h"
+#include "syncer/core/store/keys.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 
@@ -26,6 +27,8 @@ TEST(DatabaseReadTest, ACellIsFoundThroughItsRow) {
   Section cell;
   EXPECT_TRUE(database->LoadCellSection("s:" + row + ";COLUMN", &cell));
   EXPECT_EQ(cell.content().text().text(), "seven");
+  ASSERT_TRUE(database->storage()->db()->Put({}, TempIdKey("temp:Ccolumn"), "COLUMN").ok());
+  EXPECT_TRUE(database->LoadCellSection("temp:s:" + row + ";temp:Ccolumn", &cell));
   EXPECT_FALSE(database->LoadCellSection("s:" + row + ";OTHER", &cell));
   EXPECT_FALSE(database->LoadCellSection(row, &cell));
   EXPECT_EQ(cell.content().text().text(), "seven");
