@@ -21,7 +21,8 @@ TEST(DatabaseReadTest, ACellIsFoundThroughItsRow) {
   Changes changes(Changes::kServiceAnswer);
   const auto edit = FromText<DocumentData>("sections { id: 's:" + row +
                                            ";COLUMN' content { text { text: 'seven' } } }");
-  ASSERT_TRUE(database->storage()->UpdateFromEditor(thread, "document", edit, &changes, {}, {}));
+  ASSERT_TRUE(database->storage()->UpdateFromEditor(thread, TestId(proto::id::DOCUMENT, 1), edit,
+                                                    &changes, {}, {}));
   EXPECT_TRUE(database->IsDirty()) << "a row's edits are edits too";
 
   Section cell;

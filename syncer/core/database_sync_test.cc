@@ -213,8 +213,8 @@ TEST_F(DatabaseSyncTest, AnUploadOfCellsAloneCarriesTheLink) {
       Apply("payloads { threads { id: '" + kThread + "' secret_path: 'one' sequence: 1 } }"));
   Changes changes(Source::SAVE_PAYLOADS);
   ASSERT_TRUE(database_->storage()->UpdateFromEditor(
-      kThread, "", FromText<DocumentData>("sections { id: '" + kCell + "' content {} }"), &changes,
-      {}, {}));
+      kThread, TestId(proto::id::DOCUMENT, 1),
+      FromText<DocumentData>("sections { id: '" + kCell + "' content {} }"), &changes, {}, {}));
   proto::api::SavePayloadsRequest request;
   ASSERT_TRUE(database_->FillSavePayloadsRequest(&request, &changes));
   ASSERT_EQ(request.secret_paths_size(), 1);

@@ -281,6 +281,7 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
   // By their stored ids: one call may edit a section more than once.
   std::map<std::string, Section> sections;
   std::map<std::string, const Object*> merged;
+  bool adds_sections = false;
   for (const Section& input : edits) {
     Section stored;
     if (!ReadSection(*this, input.id(), &stored)) return false;
@@ -289,14 +290,22 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
     const bool exists = section->has_id();
     if (MergeEditorSections(thread_id, document_id, input, section, exists, false)) {
       merged[id] = section;
+      adds_sections = adds_sections || !exists;
     }
   }
   std::vector<std::unique_ptr<CellChunk>> merged_chunks;
   for (const auto& [row_id, row_cells] : cells_by_row) {
-    if (!UpdateEditorCellRow(thread_id, document_id, row_id, row_cells, &merged_chunks))
+    if (!UpdateEditorCellRow(thread_id, document_id, row_id, row_cells, &merged_chunks)) {
       return false;
+    }
   }
   if (merged.empty() && merged_chunks.empty()) return true;
+  // Nobody would find it again, while the editor took it for saved.
+  if ((adds_sections || !merged_chunks.empty()) &&
+      (ID::Type(thread_id) != proto::id::THREAD || ID::Type(document_id) != proto::id::DOCUMENT)) {
+    LOG(ERROR) << "SYNCER The editor sent new content without its thread and document";
+    return false;
+  }
 
   std::vector<const Object*> objects;
   for (const auto& [id, section] : merged) objects.push_back(section);

@@ -55,6 +55,15 @@ class StorageEditorTest : public ::testing::Test {
   Changes changes_{Changes::kServiceAnswer};
 };
 
+TEST_F(StorageEditorTest, WhatWouldBelongToNoDocumentIsRefused) {
+  for (const std::string& id : {SectionId(1), "s:" + SectionId(2) + ";" + SectionId(3)}) {
+    const auto edit = FromText<DocumentData>("sections { id: '" + id + "' position: 'a' }");
+    EXPECT_FALSE(store_.storage->UpdateFromEditor(kThread, "", edit, &changes_, {}, {}));
+    EXPECT_FALSE(store_.storage->UpdateFromEditor(kDocument, kDocument, edit, &changes_, {}, {}));
+  }
+  EXPECT_TRUE(changes_.empty(false));
+}
+
 TEST_F(StorageEditorTest, AnEditMarksWhatItSets) {
   StoreSection(1, R"(sequence: 5 merged_state: NETWORK position: 'a' dirty: 8
                      content { text { text: 'old' } table_column { width: 2 } }

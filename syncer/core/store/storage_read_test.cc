@@ -29,6 +29,15 @@ TEST(StorageReadTest, IdsThatNameNoStoredObject) {
   }
 }
 
+TEST(StorageReadTest, NoRecordIsReadAsAnotherClass) {
+  TestStore store;
+  Changes changes(Changes::kServiceAnswer);
+  const std::string id = TestId(proto::id::THREAD, 1);
+  ASSERT_TRUE(store.storage->Write(MakeThread(id), &changes));
+  User user;
+  EXPECT_TRUE(store.storage->ReadStatus(id, &user).IsNotFound());
+}
+
 TEST(StorageReadTest, AFailedReadIsNotAnAbsentObject) {
   TestStore store;
   const std::string id = TestId(proto::id::THREAD, 1);
