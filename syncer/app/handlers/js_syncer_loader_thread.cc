@@ -133,7 +133,7 @@ void JsSyncerLoader::LoadMessageWindow(const BulkLoad& load, const Thread* threa
   const Index& messages = *LoadIndex("Message/" + load.arg0());
   int centre = -1;
   if (!load.arg1().empty()) {
-    centre = FindEntry(messages, load.arg1());
+    centre = FindEntry(messages, reader_.RealId(load.arg1()));
   } else if (thread != nullptr && thread->thread_class() == proto::threads::ThreadEnum::CHANNEL) {
     centre = FindLastSeenMessage(messages, *thread);
   }

@@ -335,6 +335,16 @@ TEST_F(LoadDataTest, ChoosesTheWindowOfMessages) {
   }
 }
 
+TEST_F(LoadDataTest, FindsTheMessageToShowByAReplacedId) {
+  ASSERT_TRUE(Call<calls::SendMessage>("message { thread_id: $thread text: 'First' }"));
+  ids["shown"] = LoadedIds("Message/" + ids["thread"]).at(0);
+  Upload();
+  PushMany(40, proto::id::MESSAGE,
+           "messages { id: $it thread_id: $thread created_usec: 900000000000<N> }");
+  const auto response = Load("bulk_loads { type: THREAD arg0: $thread arg1: $shown }");
+  EXPECT_EQ(IdsOf(response.objects().messages()).back(), Stored<Message>("shown").id());
+}
+
 TEST_F(LoadDataTest, ACommentBringsTheEndOfItsConversation) {
   PushMany(4, proto::id::MESSAGE,
            "messages { id: $it thread_id: $thread created_usec: <N> annotation { id: 'note' } }");
