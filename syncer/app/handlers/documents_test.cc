@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "testing/has_fields.h"
 #include "testing/signed_in_user.h"
 
 namespace syncer {
 namespace {
 
 using ::testing::ElementsAre;
+using testing::HasFields;
 using testing::TestId;
 
 class DocumentsTest : public ::testing::Test, public testing::SignedInUser {
@@ -84,6 +86,26 @@ TEST_F(DocumentsTest, TheFolderDecidesWhereElseItIsFiled) {
   }
 }
 
+TEST_F(DocumentsTest, ANewDocumentTakesAfterItsFolderAndItsAuthor) {
+  ids["team"] = TestId(proto::id::FOLDER, 1);
+  Push(R"(users { id: $me user_preferences { default_theme { type: BYLINE_THEME } } }
+          folders { id: $team folder_type: SHARED notification_level: HIDDEN
+                    notification_settings { show_in_inbox: false } })");
+  for (int i = 3; i >= 0; --i) {
+    ids["member"] = TestId(proto::id::FOLDER_MEMBER, i);
+    ids["user"] = ids["user" + std::to_string(i)] = TestId(proto::id::USER, i);
+    Push("folder_members { id: $member root_id: $team folder_id: $team user_id: $user }");
+  }
+  const Thread thread = Create("folder_id: $team");
+  EXPECT_THAT(thread.inbox_record(),
+              HasFields(ids.Expand("snippet_picture_user_ids: [$me, $user1, $user2]")));
+  EXPECT_THAT(StoredById<Document>(thread.document_id()),
+              HasFields("theme { type: BYLINE_THEME }"));
+  EXPECT_THAT(Listed<ThreadMember>("ThreadMember/" + thread.id()),
+              ElementsAre(HasFields(R"(folder_notification_level: HIDDEN
+                                       folder_notification_settings { show_in_inbox: false })")));
+}
+
 TEST_F(DocumentsTest, SettingsAreMarkedInOrder) {
   ASSERT_TRUE(Call<calls::UpdateDocument>(
       R"(document_id: $document title: "New" theme {} miniapp_mode {} local_time_offset: 60
@@ -99,8 +121,13 @@ TEST_F(DocumentsTest, SettingsAreMarkedInOrder) {
 TEST_F(DocumentsTest, DeletesByAReplacedId) {
   ids["new_document"] = Create("").document_id();
   Upload();
+  TakeMetrics();
   ASSERT_TRUE(Call<calls::DeleteDocument>("document_id: $new_document"));
-  EXPECT_TRUE(Stored<Document>("new_document").deleted());
+  EXPECT_THAT(TakeMetrics(),
+              ElementsAre("delete_document document_id=" + Stored<Document>("new_document").id() +
+                          " thread_id=" + Stored<Thread>("new").id()));
+  EXPECT_THAT(Stored<Document>("new_document"), HasFields("deleted: true dirty: [3]"));
+  EXPECT_THAT(Stored<Thread>("new").dirty(), ElementsAre(10));
   EXPECT_FALSE(Stored<Thread>("new").has_document_id());
   EXPECT_THAT(engine.database.Ids("FolderObject/folder/" + ids["personal"]),
               ElementsAre(ids["entry"]));

@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "testing/has_fields.h"
 #include "testing/signed_in_user.h"
 
 namespace syncer {
 namespace {
 
 using ::testing::ElementsAre;
+using testing::HasFields;
 using testing::TestId;
 
 class WorkgroupsTest : public ::testing::Test, public testing::SignedInUser {
@@ -53,6 +55,19 @@ TEST_F(WorkgroupsTest, ANewWorkgroupIsEditedAcrossItsUpload) {
   EXPECT_THAT(engine.database.Ids("Workgroup/all"), ElementsAre(ids["group"]));
   EXPECT_FALSE(Stored<Folder>("shared").has_workgroup_id());
   EXPECT_TRUE(Stored<Folder>("shared").is_root_shared_folder());
+}
+
+TEST_F(WorkgroupsTest, InvitationsWaitInTheFolderThatTheServiceMakes) {
+  const auto made = Call<calls::CreateWorkgroup>(
+      "company_id: $company should_make_default: true invited_contacts { name: 'Cy' }");
+  ids["new"] = made.value().workgroup_id();
+  EXPECT_THAT(Stored<Workgroup>("new"), HasFields(ids.Expand(R"(dirty: [1] company_id: $company
+      workgroup_type: BUSINESS should_make_default: true)")));
+  Upload();
+  EXPECT_FALSE(engine.database->IsDirty());
+  const Folder folder = StoredById<Folder>(Stored<Workgroup>("new").folder_id());
+  EXPECT_THAT(Listed<InvitedFolderMember>("InvitedFolderMember/" + folder.id()),
+              ElementsAre(HasFields("name: 'Cy'")));
 }
 
 TEST_F(WorkgroupsTest, MembersComeAndGo) {
