@@ -31,15 +31,18 @@ void SignedInUser::Push(const std::string& payload) {
 }
 
 void SignedInUser::Upload() {
-  for (int uploads = 0;; ++uploads) {
-    CHECK(uploads < 10);
-    proto::api::SavePayloadsRequest request;
-    Changes upload(Changes::kServiceAnswer);
-    if (!engine.database->FillSavePayloadsRequest(&request, &upload)) return;
-    proto::api::SyncerResponse response;
-    CHECK(engine.api->SavePayloads(request, &response, nullptr));
-    CHECK(engine.database->ApplySavePayloadsResponse(request, response, &upload));
-  }
+  for (int uploads = 1; UploadWhile([] {}); ++uploads) CHECK(uploads < 10);
+}
+
+bool SignedInUser::UploadWhile(const std::function<void()>& meanwhile) {
+  proto::api::SavePayloadsRequest request;
+  Changes upload(Changes::kServiceAnswer);
+  if (!engine.database->FillSavePayloadsRequest(&request, &upload)) return false;
+  proto::api::SyncerResponse response;
+  CHECK(engine.api->SavePayloads(request, &response, nullptr));
+  meanwhile();
+  CHECK(engine.database->ApplySavePayloadsResponse(request, response, &upload));
+  return true;
 }
 
 LoadData::Response SignedInUser::Load(const std::string& request) const {

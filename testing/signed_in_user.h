@@ -1,6 +1,7 @@
 #ifndef TESTING_SIGNED_IN_USER_H_
 #define TESTING_SIGNED_IN_USER_H_
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -50,6 +51,8 @@ class SignedInUser {
   void Push(const std::string& payload);
   // Uploads until nothing is left.
   void Upload();
+  // One upload, whose answer comes only after the user has done more. False where nothing waits.
+  [[nodiscard]] bool UploadWhile(const std::function<void()>& meanwhile);
 
   // What the replica has under a name, following temporary ids. It must be there.
   template <typename Record>

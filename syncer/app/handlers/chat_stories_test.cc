@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "syncer/core/base/id.h"
 #include "testing/has_fields.h"
 #include "testing/signed_in_user.h"
@@ -22,17 +20,6 @@ using ::testing::UnorderedElementsAre;
 
 class ChatStoriesTest : public ::testing::Test, public testing::SignedInUser {
  protected:
-  // One upload, whose answer comes only after the user has done more.
-  void UploadWhile(const std::function<void()>& meanwhile) {
-    proto::api::SavePayloadsRequest request;
-    proto::api::SyncerResponse response;
-    Changes upload(Changes::kServiceAnswer);
-    ASSERT_TRUE(engine.database->FillSavePayloadsRequest(&request, &upload));
-    ASSERT_TRUE(engine.api->SavePayloads(request, &response, nullptr));
-    meanwhile();
-    ASSERT_TRUE(engine.database->ApplySavePayloadsResponse(request, response, &upload));
-  }
-
   std::vector<std::string> Texts(const std::string& thread) {
     std::vector<std::string> texts;
     for (const Message& message : LoadedList<Message>("Message/" + ids[thread])) {
@@ -60,8 +47,8 @@ TEST_F(ChatStoriesTest, AChatFromItsStartToItsReadMark) {
   EXPECT_THAT(LoadedIds("Thread/all"), ElementsAre(ids["new"], ids["chat"], ids["thread"]));
 
   // The window goes on using the temporary id, during the upload and after it.
-  UploadWhile(
-      [&] { ASSERT_TRUE(Call<calls::SendMessage>("message { thread_id: $new text: 'Two' }")); });
+  ASSERT_TRUE(UploadWhile(
+      [&] { ASSERT_TRUE(Call<calls::SendMessage>("message { thread_id: $new text: 'Two' }")); }));
   ASSERT_TRUE(Call<calls::SendMessage>("message { thread_id: $new text: 'Three' }"));
   ids["real"] = Stored<Thread>("new").id();
   ASSERT_FALSE(ID::IsTempId(ids["real"]));
@@ -93,11 +80,11 @@ TEST_F(ChatStoriesTest, SharingADocumentAndLeavingIt) {
   ASSERT_TRUE(Call<calls::UpdateThreadMembers>(R"(thread_id: $thread add_user_ids: $friend
       add_folder_ids: $team add_contacts { emails: 'gus@example.com' })"));
   ids["invitation"] = LoadedIds("InvitedThreadMember/" + ids["thread"]).at(0);
-  UploadWhile([&] {
+  ASSERT_TRUE(UploadWhile([&] {
     ASSERT_TRUE(Call<calls::UpdateThreadMembers>(
         "thread_id: $thread remove_invited_member_ids: $invitation"));
     ASSERT_TRUE(Call<calls::UpdateThread>("thread_id: $thread link_mode: EDIT allow_guests: true"));
-  });
+  }));
   Upload();
   EXPECT_THAT(Members("thread"), ElementsAre(ids["friend"]));
   EXPECT_THAT(LoadedIds("InvitedThreadMember/" + ids["thread"]), IsEmpty());
@@ -116,9 +103,9 @@ TEST_F(ChatStoriesTest, ACorrectionMadeWhileTheMessageGoesUpIsKept) {
   ids["sent"] =
       Call<calls::SendMessage>("message { thread_id: $chat text: 'At nun' }").value().message_id();
   const std::string corrected = "text: 'At noon, Ben' mentions { user_ids: $friend }";
-  UploadWhile([&] {
+  ASSERT_TRUE(UploadWhile([&] {
     ASSERT_TRUE(Call<calls::UpdateMessage>("message_id: $sent message {" + corrected + "}"));
-  });
+  }));
   EXPECT_THAT(Texts("chat"), ElementsAre("Lunch?", "At noon, Ben"));
   Upload();
   EXPECT_THAT(Texts("chat"), ElementsAre("Lunch?", "At noon, Ben"));

@@ -134,15 +134,11 @@ TEST_F(FoldersTest, FilesStarsAndArchivesAcrossUploads) {
   EXPECT_EQ(Contents("summer"), RealIds("thread"));
 
   // The user goes on while all that is on its way.
-  proto::api::SavePayloadsRequest sent;
-  proto::api::SyncerResponse answer;
-  Changes upload(Changes::kServiceAnswer);
-  ASSERT_TRUE(engine.database->FillSavePayloadsRequest(&sent, &upload));
-  ASSERT_TRUE(engine.api->SavePayloads(sent, &answer, nullptr));
-  ASSERT_TRUE(Call<calls::UpdateFolder>("folder_id: $summer title: 'July'"));
-  ASSERT_TRUE(move(summer_entry, "$team"));
-  ASSERT_TRUE(move(ids["work_entry"], "$trips"));
-  ASSERT_TRUE(engine.database->ApplySavePayloadsResponse(sent, answer, &upload));
+  ASSERT_TRUE(UploadWhile([&] {
+    ASSERT_TRUE(Call<calls::UpdateFolder>("folder_id: $summer title: 'July'"));
+    ASSERT_TRUE(move(summer_entry, "$team"));
+    ASSERT_TRUE(move(ids["work_entry"], "$trips"));
+  }));
   ASSERT_NE(RealId("summer"), ids["summer"]);
   ASSERT_TRUE(Call<calls::Pin>("object_id: $thread starred: true"));
   ASSERT_TRUE(Call<calls::FolderDeleteAndArchive>("folder_id: $team"));

@@ -1,26 +1,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "syncer/app/handlers/copy_field.h"
+#include "testing/has_fields.h"
 #include "testing/signed_in_user.h"
 
 namespace syncer {
 namespace {
 
-using ::testing::ElementsAre;
-using testing::FromText;
-
 class UsersTest : public ::testing::Test, public testing::SignedInUser {
  protected:
   // Compares the fields that the text sets.
   void ExpectMe(const std::string& text) {
-    const User expected = FromText<User>(ids.Expand(text));
-    User stored = Stored<User>("me");
-    for (int i = 0; i < User::descriptor()->field_count(); ++i) {
-      const auto* const field = User::descriptor()->field(i);
-      if (!HasField(expected, field->number())) User::GetReflection()->ClearField(&stored, field);
-    }
-    EXPECT_EQ(stored.DebugString(), expected.DebugString());
+    EXPECT_THAT(Stored<User>("me"), testing::HasFields(ids.Expand(text)));
   }
 };
 
