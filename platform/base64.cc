@@ -5,16 +5,19 @@
 std::string Base64Encode(const std::string& data) {
   static constexpr char kAlphabet[] =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::string out;
-  out.reserve((data.size() + 2) / 3 * 4);
-  for (size_t i = 0; i < data.size(); i += 3) {
-    uint32_t group = 0;
-    for (size_t j = i; j < i + 3; ++j) {
-      group = group << 8 | (j < data.size() ? static_cast<uint8_t>(data[j]) : 0);
-    }
-    for (int shift = 18; shift >= 0; shift -= 6) out += kAlphabet[group >> shift & 63];
+  const auto* const bytes = reinterpret_cast<const uint8_t*>(data.data());
+  const size_t size = data.size();
+  std::string out((size + 2) / 3 * 4, '=');
+  char* next = out.data();
+  for (size_t i = 0; i < size; i += 3, next += 4) {
+    const bool has_second = i + 1 < size;
+    const bool has_third = i + 2 < size;
+    const uint32_t group =
+        bytes[i] << 16 | (has_second ? bytes[i + 1] << 8 : 0) | (has_third ? bytes[i + 2] : 0);
+    next[0] = kAlphabet[group >> 18];
+    next[1] = kAlphabet[group >> 12 & 63];
+    if (has_second) next[2] = kAlphabet[group >> 6 & 63];
+    if (has_third) next[3] = kAlphabet[group & 63];
   }
-  const size_t padding = (3 - data.size() % 3) % 3;
-  out.replace(out.size() - padding, padding, padding, '=');
   return out;
 }
