@@ -187,6 +187,7 @@ void LoopbackService::set_listener(Listener listener) {
 
 proto::api::SyncerResponse LoopbackService::Remove(const std::string& root_id) {
   const Lock lock(&mutex_);
+  removed_root_ids_.insert(root_id);
   std::set<proto::id::Type> types;
   for (const std::string& id : Find({root_id}, 0)) {
     types.insert(ID::Type(id));
@@ -280,7 +281,8 @@ proto::api::SyncerResponse LoopbackService::SavePayloads(
   int64_t& last_sequence = client_sequences_[request.client_sequence_id()];
   if (request.client_sequence() < last_sequence) return response;
   last_sequence = request.client_sequence();
-  for (const std::string& id : Save(request.payloads())) Append(id, response.mutable_payloads());
+  Payload* const saved = response.mutable_payloads();
+  for (const std::string& id : Save(WithoutRemovedRoots(request.payloads()))) Append(id, saved);
   if (listener_) {
     proto::api::SyncerResponse push = response;
     push.set_compound_recipe3_checksum(CompoundChecksum());
@@ -394,7 +396,10 @@ int64_t LoopbackService::FillChunk(const std::string& action, int sequence,
   const size_t size = action.empty() ? SIZE_MAX : chunk_size_;
   const size_t start = std::min(sequence * size, download.ids.size());
   const size_t end = start + std::min(size, download.ids.size() - start);
-  for (size_t i = start; i < end; ++i) Append(download.ids[i], response->mutable_payloads());
+  for (size_t i = start; i < end; ++i) {
+    // Its root may have been removed since the download began.
+    if (objects_.contains(download.ids[i])) Append(download.ids[i], response->mutable_payloads());
+  }
   response->set_more_data(end < download.ids.size());
   if (response->more_data()) return 0;
   const int64_t updated_usec = download.updated_usec;
@@ -414,6 +419,19 @@ void LoopbackService::Append(const std::string& id, Payload* payload) const {
     *groups->Add() = object.group;
   }
   groups->rbegin()->add_cell_sections()->CopyFrom(*object.message);
+}
+
+Payload LoopbackService::WithoutRemovedRoots(const Payload& sent) const {
+  Payload kept;
+  ForEachObject(sent, [&](const FieldDescriptor* list, const Message& object) {
+    if (removed_root_ids_.contains(PermanentId(RootId(object)))) return;
+    kept.GetReflection()->AddMessage(&kept, list)->CopyFrom(object);
+  });
+  for (const auto& group : sent.document_cell_sections()) {
+    if (removed_root_ids_.contains(PermanentId(group.thread_id()))) continue;
+    *kept.add_document_cell_sections() = group;
+  }
+  return kept;
 }
 
 std::vector<std::string> LoopbackService::Save(Payload payload) {

@@ -42,7 +42,8 @@ class LoopbackService {
   using Listener = std::function<void(const proto::api::SyncerResponse& push)>;
   void set_listener(Listener listener);
 
-  // Takes a root from the account, with all that lies under it. Returns the push for it.
+  // Takes a root from the account, with all that lies under it; from then on uploads for it are
+  // refused, by leaving them out of the answer. Returns the push for it.
   proto::api::SyncerResponse Remove(const std::string& root_id);
 
   // All that the account has.
@@ -101,6 +102,7 @@ class LoopbackService {
                     proto::api::SyncerResponse* response);
   void Append(const std::string& id, Payload* payload) const;
 
+  Payload WithoutRemovedRoots(const Payload& sent) const;
   // Takes in what a client sent, and returns the permanent ids of all that it changed.
   std::vector<std::string> Save(Payload payload);
   // Adds the folders that new workgroups name and nobody has made.
@@ -142,6 +144,7 @@ class LoopbackService {
   std::map<std::string, int64_t> last_sent_sequences_;  // by thread
   std::map<std::string, std::string> top_positions_;    // by folder
   std::set<std::string> star_folder_ids_;
+  std::set<std::string> removed_root_ids_;
   Listener listener_;
   int64_t last_updated_usec_ = 0;
   size_t chunk_size_ = SIZE_MAX;
