@@ -120,6 +120,8 @@ void TestHost::Close() {
   StopUpdating();
   windows_.clear();
   bridge_.Destroy();
+  lock.lock();
+  answers_.clear();
 }
 
 TestWindow& TestHost::OpenWindow() {
