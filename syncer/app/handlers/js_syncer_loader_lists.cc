@@ -44,6 +44,14 @@ void ReadEntries(const Database& database, LoadData::Response::Index* index) {
   }
 }
 
+// For a stored list of which a part is worse than nothing.
+bool ReadWholeList(const Database& database, LoadData::Response::Index* index) {
+  return database.index_store()->Walk(index->name(), ListEnd::kFirst, [&](const std::string& id) {
+    index->add_entries()->set_object_id(id);
+    return true;
+  });
+}
+
 }  // namespace
 
 std::span<const JsSyncerLoader::Index::Entry* const> JsSyncerLoader::First(int count,
@@ -54,13 +62,16 @@ std::span<const JsSyncerLoader::Index::Entry* const> JsSyncerLoader::First(int c
 const JsSyncerLoader::Index* JsSyncerLoader::LoadIndex(const std::string& name, bool for_sidebar) {
   const auto loaded = loaded_indexes_.find(name);
   if (loaded != loaded_indexes_.end()) return loaded->second;
-  if (name.starts_with(kSectionListPrefix) &&
-      !MayLoadSections(name.substr(kSectionListPrefix.size()))) {
+  Index list;
+  list.set_name(name);
+  if (!name.starts_with(kSectionListPrefix)) {
+    ReadEntries(*database_, &list);
+  } else if (!MayLoadSections(name.substr(kSectionListPrefix.size())) ||
+             !ReadWholeList(*database_, &list)) {
     return nullptr;
   }
   Index* const index = response_->add_indexes();
-  index->set_name(name);
-  ReadEntries(*database_, index);
+  index->Swap(&list);
   LoadListed(*index, for_sidebar);
   loaded_indexes_.emplace(name, index);
   return index;

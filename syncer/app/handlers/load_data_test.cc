@@ -123,6 +123,16 @@ TEST_F(LoadDataTest, FollowsNoRecordOfAnotherKind) {
   }
 }
 
+TEST_F(LoadDataTest, SectionsThatCannotAllBeListedAreRefused) {
+  ASSERT_TRUE(engine.database->MarkRootIdChecksummed(ids["thread"]));
+  const std::string request = "index_ids: 'Section/" + ids["document"] + "'";
+  EXPECT_EQ(Load(request).indexes_size(), 1);
+  engine.database.db->fail_scan = [&](const std::string& key) {
+    return key.ends_with(ids["section"]);
+  };
+  EXPECT_EQ(Load(request).indexes_size(), 0);
+}
+
 TEST_F(LoadDataTest, PagesCountedObjectsForMobileOnly) {
   LoadData::Request request;
   for (const std::string& id : Numbered(proto::id::MESSAGE, 0, 1001)) request.add_object_ids(id);
