@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <sstream>
 
-#include "syncer/app/handlers/folder_tree.h"
+#include "syncer/app/handlers/folders/folder_tree.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer::testing {

@@ -5,7 +5,7 @@
 #include "desktop/win/application/native_bridge.h"
 #include "platform/utf8.h"
 #include "syncer/app/application.h"
-#include "syncer/app/handlers/replica_reader.h"
+#include "syncer/app/handlers/common/replica_reader.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/timestamp.h"

@@ -5,7 +5,7 @@
 #include "platform/utf8.h"
 #include "syncer/app/application.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/app/handlers/service_exchange.h"
+#include "syncer/app/handlers/service/service_exchange.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/log.h"

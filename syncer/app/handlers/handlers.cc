@@ -52,10 +52,10 @@ const Server* FindServer(calls::Handler handler) {
       {calls::ROOT_ID_IS_CHECKSUMMED, Serve(&Handlers::RootIdIsChecksummed)},
       {calls::LOAD_OBJECT, Serve(&Handlers::LoadObject)},
 
-      // load_data.cc
+      // loads/load_data.cc
       {calls::LOAD_DATA, Serve(&Handlers::LoadData)},
 
-      // service_calls.cc
+      // service/service_calls.cc
       {calls::RESPOND_TO_ACCESS_REQUESTS, Serve(&Handlers::RespondToAccessRequests)},
       {calls::REQUEST_ACCESS, Serve(&Handlers::RequestAccess)},
       {calls::MOVE_FOLDER, Serve(&Handlers::MoveFolder)},
@@ -69,7 +69,7 @@ const Server* FindServer(calls::Handler handler) {
       {calls::UPDATE_INSIGHTS_DATA, Serve(&Handlers::UpdateInsightsData)},
       {calls::GET_INSIGHTS_DATA, Serve(&Handlers::GetInsightsData)},
 
-      // service_account.cc
+      // service/service_account.cc
       {calls::EDIT_PROFILE, Serve(&Handlers::EditProfile)},
       {calls::INVITE_ADDRESS_BOOK_CONTACTS, Serve(&Handlers::InviteAddressBookContacts)},
       {calls::MIGRATE_ACCOUNT_TO_SITE, Serve(&Handlers::MigrateAccountToSite)},
@@ -77,7 +77,7 @@ const Server* FindServer(calls::Handler handler) {
       {calls::IMPORT_SERVICE_ADDRESS_BOOK, Serve(&Handlers::ImportServiceAddressBook)},
       {calls::ADD_CONTACTS, Serve(&Handlers::AddContacts)},
 
-      // service_documents.cc
+      // service/service_documents.cc
       {calls::RESTORE_DOCUMENT_VERSION, Serve(&Handlers::RestoreDocumentVersion)},
       {calls::FULL_TEXT_SEARCH, Serve(&Handlers::FullTextSearch)},
       {calls::REFETCH_FORMULA_IMPORTS, Serve(&Handlers::RefetchFormulaImports)},
@@ -86,27 +86,27 @@ const Server* FindServer(calls::Handler handler) {
       {calls::LOAD_DOCUMENT_VERSION_HISTORY, Serve(&Handlers::LoadDocumentVersionHistory)},
       {calls::UPDATE_SPREADSHEET_LINK, Serve(&Handlers::UpdateSpreadsheetLink)},
 
-      // messages.cc
+      // chat/messages.cc
       {calls::SEND_MESSAGE, Serve(&Handlers::SendMessage)},
       {calls::TOGGLE_MESSAGE_LIKE, Serve(&Handlers::ToggleMessageLike)},
       {calls::DELETE_MESSAGE, Serve(&Handlers::DeleteMessage)},
       {calls::UPDATE_MESSAGE, Serve(&Handlers::UpdateMessage)},
 
-      // start_thread.cc
+      // chat/start_thread.cc
       {calls::START_THREAD, Serve(&Handlers::StartThread)},
 
-      // threads.cc
+      // chat/threads.cc
       {calls::UPDATE_THREAD, Serve(&Handlers::UpdateThread)},
       {calls::DELETE_THREAD, Serve(&Handlers::DeleteThread)},
 
-      // thread_members.cc
+      // chat/thread_members.cc
       {calls::UPDATE_THREAD_MEMBERS, Serve(&Handlers::UpdateThreadMembers)},
 
-      // messaging_presence.cc
+      // chat/messaging_presence.cc
       {calls::GET_MESSAGING_PRESENCE, Serve(&Handlers::GetMessagingPresence)},
       {calls::GET_MESSAGING_USERS, Serve(&Handlers::GetMessagingUsers)},
 
-      // marks.cc
+      // chat/marks.cc
       {calls::THREAD_MARK_AS_READ, Serve(&Handlers::ThreadMarkAsRead)},
       {calls::MARK_ALL_THREADS_READ, Serve(&Handlers::MarkAllThreadsRead)},
       {calls::MARK_THREADS_AS_OBSERVED, Serve(&Handlers::MarkThreadsAsObserved)},
@@ -114,33 +114,33 @@ const Server* FindServer(calls::Handler handler) {
       {calls::MARK_SIGNALS_AS_SEEN, Serve(&Handlers::MarkSignalsAsSeen)},
       {calls::SET_SIGNALS_READ, Serve(&Handlers::SetSignalsRead)},
 
-      // folders.cc
+      // folders/folders.cc
       {calls::CREATE_CHILD_FOLDER, Serve(&Handlers::CreateChildFolder)},
       {calls::CREATE_SHARED_FOLDER, Serve(&Handlers::CreateSharedFolder)},
       {calls::CREATE_COLLECTION, Serve(&Handlers::CreateCollection)},
       {calls::FOLDER_DELETE_AND_ARCHIVE, Serve(&Handlers::FolderDeleteAndArchive)},
       {calls::DELETE_FOLDER, Serve(&Handlers::DeleteFolder)},
 
-      // folder_edits.cc
+      // folders/folder_edits.cc
       {calls::UPDATE_FOLDER, Serve(&Handlers::UpdateFolder)},
       {calls::MOVE_FOLDER_OBJECT, Serve(&Handlers::MoveFolderObject)},
       {calls::UPDATE_FOLDER_OBJECT, Serve(&Handlers::UpdateFolderObject)},
       {calls::SET_FOLDER_WORKGROUP, Serve(&Handlers::SetFolderWorkgroup)},
       {calls::DELETE_FOLDER_OBJECT, Serve(&Handlers::DeleteFolderObject)},
 
-      // folder_members.cc
+      // folders/folder_members.cc
       {calls::UPDATE_FOLDER_MEMBERS, Serve(&Handlers::UpdateFolderMembers)},
 
-      // folder_queries.cc
+      // folders/folder_queries.cc
       {calls::GET_MOVE_TARGET_FOLDERS, Serve(&Handlers::GetMoveTargetFolders)},
       {calls::FOLDER_CONTAINED_THREAD_COUNT, Serve(&Handlers::FolderContainedThreadCount)},
       {calls::GET_FOLDER_IDS_BY_ROOT_FOLDER_ID, Serve(&Handlers::GetFolderIdsByRootFolderId)},
 
-      // pins.cc
+      // folders/pins.cc
       {calls::PIN, Serve(&Handlers::Pin)},
       {calls::SIDEBAR_PIN, Serve(&Handlers::SidebarPin)},
 
-      // links.cc
+      // folders/links.cc
       {calls::RESOLVE_SECRET_PATH, Serve(&Handlers::ResolveSecretPath)},
       {calls::IS_SAFE_TO_OPEN, Serve(&Handlers::IsSafeToOpen)},
       {calls::JOIN_THREAD, Serve(&Handlers::JoinThread)},
@@ -149,48 +149,48 @@ const Server* FindServer(calls::Handler handler) {
       {calls::RESOLVE_CHAT_SLUG, Serve(&Handlers::ResolveChatSlug)},
       {calls::RESOLVE_FOLDER_SLUG, Serve(&Handlers::ResolveFolderSlug)},
 
-      // workgroups.cc
+      // people/workgroups.cc
       {calls::UPDATE_WORKGROUP_MEMBERS, Serve(&Handlers::UpdateWorkgroupMembers)},
       {calls::CREATE_WORKGROUP, Serve(&Handlers::CreateWorkgroup)},
       {calls::UPDATE_WORKGROUP, Serve(&Handlers::UpdateWorkgroup)},
       {calls::MARK_WORKGROUPS_AS_OBSERVED, Serve(&Handlers::MarkWorkgroupsAsObserved)},
       {calls::PURGE_WORKGROUP, Serve(&Handlers::PurgeWorkgroup)},
 
-      // companies.cc
+      // people/companies.cc
       {calls::GET_COMPANY_MEMBER_IDS_BY_USER_IDS, Serve(&Handlers::GetCompanyMemberIdsByUserIds)},
       {calls::UPDATE_COMPANY_MEMBERS, Serve(&Handlers::UpdateCompanyMembers)},
       {calls::UPDATE_COMPANY, Serve(&Handlers::UpdateCompany)},
 
-      // users.cc
+      // people/users.cc
       {calls::UPDATE_USER, Serve(&Handlers::UpdateUser)},
       {calls::UPDATE_USER_LIMITED, Serve(&Handlers::UpdateUserLimited)},
 
-      // contacts.cc
+      // people/contacts.cc
       {calls::SAVE_DEVICE_CONTACTS, Serve(&Handlers::SaveDeviceContacts)},
       {calls::ADDRESS_BOOK_CONTACT_GET, Serve(&Handlers::AddressBookContactGet)},
       {calls::CONTACT_GET, Serve(&Handlers::ContactGet)},
       {calls::REMOVE_CONTACT, Serve(&Handlers::RemoveContact)},
       {calls::GET_HOVERCARD_INFO, Serve(&Handlers::GetHovercardInfo)},
 
-      // documents.cc
+      // documents/documents.cc
       {calls::CREATE_DOCUMENT, Serve(&Handlers::CreateDocument)},
       {calls::UPDATE_DOCUMENT, Serve(&Handlers::UpdateDocument)},
       {calls::DELETE_DOCUMENT, Serve(&Handlers::DeleteDocument)},
       {calls::TOGGLE_SECTION_CHECKED_STATE, Serve(&Handlers::ToggleSectionCheckedState)},
 
-      // editor.cc
+      // documents/editor.cc
       {calls::UPDATE_FROM_EDITOR, Serve(&Handlers::UpdateFromEditor)},
       {calls::GET_EDITOR_DIAGNOSTIC_REPORT, Serve(&Handlers::GetEditorDiagnosticReport)},
       {calls::RECORD_EDITOR_LOAD, Serve(&Handlers::RecordEditorLoad)},
       {calls::SAVE_LOCAL_DOCUMENT_SNAPSHOT, Serve(&Handlers::SaveLocalDocumentSnapshot)},
       {calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, Serve(&Handlers::GetLocalDocumentSnapshots)},
 
-      // elements.cc
+      // documents/elements.cc
       {calls::GET_ELEMENT_FRAME, Serve(&Handlers::GetElementFrame)},
       {calls::GET_ELEMENT_RESOURCE_FILE_PATH, Serve(&Handlers::GetElementResourceFilePath)},
       {calls::DEBUG_ELEMENT_CONFIG, Serve(&Handlers::DebugElementConfig)},
 
-      // tasks.cc
+      // people/tasks.cc
       {calls::UPDATE_TASKS, Serve(&Handlers::UpdateTasks)},
 
       // lookups.cc

@@ -56,10 +56,10 @@ class Handlers {
   Method<calls::RootIdIsChecksummed> RootIdIsChecksummed;
   Method<calls::LoadObject> LoadObject;
 
-  // load_data.cc
+  // loads/load_data.cc
   Method<calls::LoadData> LoadData;
 
-  // service_calls.cc: what only the service can do
+  // service/service_calls.cc: what only the service can do
   Method<calls::RespondToAccessRequests> RespondToAccessRequests;
   Method<calls::RequestAccess> RequestAccess;
   Method<calls::MoveFolder> MoveFolder;
@@ -73,7 +73,7 @@ class Handlers {
   Method<calls::UpdateInsightsData> UpdateInsightsData;
   Method<calls::GetInsightsData> GetInsightsData;
 
-  // service_account.cc: the account and its contacts, at the service
+  // service/service_account.cc: the account and its contacts, at the service
   Method<calls::EditProfile> EditProfile;
   Method<calls::InviteAddressBookContacts> InviteAddressBookContacts;
   Method<calls::MigrateAccountToSite> MigrateAccountToSite;
@@ -81,7 +81,7 @@ class Handlers {
   Method<calls::ImportServiceAddressBook> ImportServiceAddressBook;
   Method<calls::AddContacts> AddContacts;
 
-  // service_documents.cc: search and versions at the service
+  // service/service_documents.cc: search and versions at the service
   Method<calls::RestoreDocumentVersion> RestoreDocumentVersion;
   Method<calls::FullTextSearch> FullTextSearch;
   Method<calls::RefetchFormulaImports> RefetchFormulaImports;
@@ -90,27 +90,27 @@ class Handlers {
   Method<calls::LoadDocumentVersionHistory> LoadDocumentVersionHistory;
   Method<calls::UpdateSpreadsheetLink> UpdateSpreadsheetLink;
 
-  // messages.cc
+  // chat/messages.cc
   Method<calls::SendMessage> SendMessage;
   Method<calls::ToggleMessageLike> ToggleMessageLike;
   Method<calls::DeleteMessage> DeleteMessage;
   Method<calls::UpdateMessage> UpdateMessage;
 
-  // start_thread.cc
+  // chat/start_thread.cc
   Method<calls::StartThread> StartThread;
 
-  // threads.cc
+  // chat/threads.cc
   Method<calls::UpdateThread> UpdateThread;
   Method<calls::DeleteThread> DeleteThread;
 
-  // thread_members.cc
+  // chat/thread_members.cc
   Method<calls::UpdateThreadMembers> UpdateThreadMembers;
 
-  // messaging_presence.cc
+  // chat/messaging_presence.cc
   Method<calls::GetMessagingPresence> GetMessagingPresence;
   Method<calls::GetMessagingUsers> GetMessagingUsers;
 
-  // marks.cc: what was read, observed and seen
+  // chat/marks.cc: what was read, observed and seen
   Method<calls::ThreadMarkAsRead> ThreadMarkAsRead;
   Method<calls::MarkAllThreadsRead> MarkAllThreadsRead;
   Method<calls::MarkThreadsAsObserved> MarkThreadsAsObserved;
@@ -118,33 +118,33 @@ class Handlers {
   Method<calls::MarkSignalsAsSeen> MarkSignalsAsSeen;
   Method<calls::SetSignalsRead> SetSignalsRead;
 
-  // folders.cc: making and removing them
+  // folders/folders.cc: making and removing them
   Method<calls::CreateChildFolder> CreateChildFolder;
   Method<calls::CreateSharedFolder> CreateSharedFolder;
   Method<calls::CreateCollection> CreateCollection;
   Method<calls::FolderDeleteAndArchive> FolderDeleteAndArchive;
   Method<calls::DeleteFolder> DeleteFolder;
 
-  // folder_edits.cc
+  // folders/folder_edits.cc
   Method<calls::UpdateFolder> UpdateFolder;
   Method<calls::MoveFolderObject> MoveFolderObject;
   Method<calls::UpdateFolderObject> UpdateFolderObject;
   Method<calls::SetFolderWorkgroup> SetFolderWorkgroup;
   Method<calls::DeleteFolderObject> DeleteFolderObject;
 
-  // folder_members.cc
+  // folders/folder_members.cc
   Method<calls::UpdateFolderMembers> UpdateFolderMembers;
 
-  // folder_queries.cc
+  // folders/folder_queries.cc
   Method<calls::GetMoveTargetFolders> GetMoveTargetFolders;
   Method<calls::FolderContainedThreadCount> FolderContainedThreadCount;
   Method<calls::GetFolderIdsByRootFolderId> GetFolderIdsByRootFolderId;
 
-  // pins.cc
+  // folders/pins.cc
   Method<calls::Pin> Pin;
   Method<calls::SidebarPin> SidebarPin;
 
-  // links.cc: following a link to a thread or a folder
+  // folders/links.cc: following a link to a thread or a folder
   Method<calls::ResolveSecretPath> ResolveSecretPath;
   Method<calls::IsSafeToOpen> IsSafeToOpen;
   Method<calls::JoinThread> JoinThread;
@@ -153,48 +153,48 @@ class Handlers {
   Method<calls::ResolveChatSlug> ResolveChatSlug;
   Method<calls::ResolveFolderSlug> ResolveFolderSlug;
 
-  // workgroups.cc
+  // people/workgroups.cc
   Method<calls::UpdateWorkgroupMembers> UpdateWorkgroupMembers;
   Method<calls::CreateWorkgroup> CreateWorkgroup;
   Method<calls::UpdateWorkgroup> UpdateWorkgroup;
   Method<calls::MarkWorkgroupsAsObserved> MarkWorkgroupsAsObserved;
   Method<calls::PurgeWorkgroup> PurgeWorkgroup;
 
-  // companies.cc
+  // people/companies.cc
   Method<calls::GetCompanyMemberIdsByUserIds> GetCompanyMemberIdsByUserIds;
   Method<calls::UpdateCompanyMembers> UpdateCompanyMembers;
   Method<calls::UpdateCompany> UpdateCompany;
 
-  // users.cc
+  // people/users.cc
   Method<calls::UpdateUser> UpdateUser;
   Method<calls::UpdateUserLimited> UpdateUserLimited;
 
-  // contacts.cc
+  // people/contacts.cc
   Method<calls::SaveDeviceContacts> SaveDeviceContacts;
   Method<calls::AddressBookContactGet> AddressBookContactGet;
   Method<calls::ContactGet> ContactGet;
   Method<calls::RemoveContact> RemoveContact;
   Method<calls::GetHovercardInfo> GetHovercardInfo;
 
-  // documents.cc
+  // documents/documents.cc
   Method<calls::CreateDocument> CreateDocument;
   Method<calls::UpdateDocument> UpdateDocument;
   Method<calls::DeleteDocument> DeleteDocument;
   Method<calls::ToggleSectionCheckedState> ToggleSectionCheckedState;
 
-  // editor.cc
+  // documents/editor.cc
   Method<calls::UpdateFromEditor> UpdateFromEditor;
   Method<calls::GetEditorDiagnosticReport> GetEditorDiagnosticReport;
   Method<calls::RecordEditorLoad> RecordEditorLoad;
   Method<calls::SaveLocalDocumentSnapshot> SaveLocalDocumentSnapshot;
   Method<calls::GetLocalDocumentSnapshots> GetLocalDocumentSnapshots;
 
-  // elements.cc
+  // documents/elements.cc
   Method<calls::GetElementFrame> GetElementFrame;
   Method<calls::GetElementResourceFilePath> GetElementResourceFilePath;
   Method<calls::DebugElementConfig> DebugElementConfig;
 
-  // tasks.cc
+  // people/tasks.cc
   Method<calls::UpdateTasks> UpdateTasks;
 
   // lookups.cc

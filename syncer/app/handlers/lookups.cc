@@ -1,7 +1,7 @@
 // What is answered from memory: search, and which thread has which document.
 
+#include "syncer/app/handlers/common/replica_reader.h"
 #include "syncer/app/handlers/handlers.h"
-#include "syncer/app/handlers/replica_reader.h"
 #include "syncer/core/database.h"
 #include "syncer/core/lists/local_indexes.h"
 

@@ -1,0 +1,32 @@
+#include "syncer/app/handlers/folders/folder_tree.h"
+
+#include <set>
+
+#include "syncer/core/base/id.h"
+
+namespace syncer {
+
+bool IsFolderId(const std::string& id) { return ID::Type(id) == proto::id::FOLDER; }
+
+bool IsWithinFolder(ReplicaReader* reader, const std::string& folder_id,
+                    const std::string& ancestor_id) {
+  const std::string wanted_id = reader->RealId(ancestor_id);
+  std::set<std::string> visited;
+  for (std::string id = reader->RealId(folder_id); visited.insert(id).second;) {
+    if (id == wanted_id) return true;
+    const std::optional<Folder> folder = reader->Get<Folder>(id);
+    if (!folder) break;
+    id = reader->RealId(folder->parent_id());
+  }
+  return false;
+}
+
+std::optional<FolderObject> FindListedEntry(ReplicaReader* reader, const std::string& folder_id,
+                                            const std::string& object_id) {
+  const std::string wanted_id = reader->RealId(object_id);
+  return reader->Find<FolderObject>(
+      "FolderObject/folder/" + reader->RealId(folder_id), ListEnd::kFirst,
+      [&](const FolderObject& entry) { return entry.object_id() == wanted_id; });
+}
+
+}  // namespace syncer
