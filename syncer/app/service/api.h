@@ -14,8 +14,9 @@ class Delegate;
 //
 // Each endpoint blocks its caller until the exchange has ended, failed or been cancelled, and any
 // number of threads may call at once. It returns true only where the service answered with status
-// 200 and the response holds the whole answer; after false the response means nothing. Nothing is
-// retried. A refused session token is told to the delegate, on the calling thread.
+// 200 and the response holds the whole answer; after false the response means nothing. A request is
+// sent again only where a kept connection turns out to be closed. A refused session token is told
+// to the delegate, on the calling thread.
 class API {
  public:
   // The delegate isn't owned, and is never null.
