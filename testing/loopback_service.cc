@@ -540,7 +540,7 @@ void LoopbackService::NextVersion(const std::string& id) {
   Object& object = objects_.at(id);
   Message* const message = object.message.get();
   const Reflection* const reflection = message->GetReflection();
-  const int64_t sequence = GetSequence(*message) + 1;
+  const int64_t sequence = std::min(GetSequence(*message), INT64_MAX - 1) + 1;
   reflection->SetInt64(message, Field(*message, "sequence"), sequence);
   reflection->SetUInt64(message, Field(*message, "part_checksum"), PartChecksum(id, sequence));
   object.updated_usec = last_updated_usec_ = std::max(timestamp(), last_updated_usec_ + 1);

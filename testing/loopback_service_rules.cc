@@ -70,7 +70,9 @@ void LoopbackService::Send(syncer::Message* message, std::set<std::string>* chan
   const auto [place, is_new] = sent_messages_.try_emplace(message->id());
   if (is_new) {
     last_updated_usec_ = std::max(timestamp(), last_updated_usec_ + 1);
-    place->second = {last_updated_usec_, ++last_sent_sequences_[message->thread_id()]};
+    int64_t& last = last_sent_sequences_[message->thread_id()];
+    if (last < INT64_MAX) ++last;
+    place->second = {last_updated_usec_, last};
   }
   message->set_created_usec(place->second.created_usec);
   message->set_sent_sequence(place->second.sent_sequence);
