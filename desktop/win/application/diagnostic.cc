@@ -71,8 +71,9 @@ bool ForEachEntry(std::FILE* report, const std::string& folder, const std::strin
                 [&](const DirectoryEntry& entry) { return !entry.name.starts_with(prefix); });
   if (listing.entries.empty()) return Fail(report, "Could not find first file: " + *pattern);
   std::ranges::for_each(listing.entries, visit);
-  if (listing.error != 0)
+  if (listing.error != 0) {
     return Fail(report, "Unknown error listing directory: " + folder, listing.error);
+  }
   return true;
 }
 

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-
-#include <regex>
+#include <re2/re2.h>
 
 #include "syncer/core/store/keys.h"
 #include "testing/files.h"
@@ -36,7 +35,7 @@ class ElementsTest : public ::testing::Test, public testing::SignedInUser {
   // With V for the version, which comes from the clock.
   calls::GetElementFrame::Response Frame(const std::string& request) {
     auto frame = Call<calls::GetElementFrame>("element_config_id: $element " + request).value();
-    frame.set_html(std::regex_replace(frame.html(), std::regex("ver=[0-9]{16}"), "ver=V"));
+    RE2::GlobalReplace(frame.mutable_html(), "ver=[0-9]{16}", "ver=V");
     return frame;
   }
 

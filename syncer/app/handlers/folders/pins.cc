@@ -30,8 +30,9 @@ FolderObject* FindFolderObject(LocalEdit* edit, const std::string& object_id,
           found = edit->Read<FolderObject>(entry.id());
         } else if (entry.object_type() == FolderObjectEnum::FOLDER) {
           const std::optional<Folder> folder = edit->Get<Folder>(entry.object_id());
-          if (IsCollection(folder))
+          if (IsCollection(folder)) {
             found = FindFolderObject(edit, object_id, folder->id(), searched);
+          }
         }
         return found == nullptr;
       });
