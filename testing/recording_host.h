@@ -27,11 +27,6 @@ class RecordingHost : public Delegate {
     return heard_;
   }
 
-  void Forget() {
-    const Lock lock(&mutex_);
-    heard_ = {};
-  }
-
   void ApplyChanges(const Changes& changes) override {
     const Lock lock(&mutex_);
     heard_.changes.push_back(changes);
