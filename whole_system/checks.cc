@@ -51,9 +51,9 @@ void CopyStore(leveldb::DB* from, leveldb::DB* to) {
 void DeleteRefused(leveldb::DB* db, const Ids& lost_root_ids) {
   leveldb::WriteBatch batch;
   ForEachObject(ReadReplica(db), [&](const std::string& id, const Type& type, const Object& one) {
-    if (type.sequence(one) == 0 && lost_root_ids.contains(RootOf(one))) {
-      batch.Delete(ObjectKey(id));
-    }
+    // An edit of an older version lowers the sequence, even to 0, but leaves the checksum.
+    const bool never_saved = type.sequence(one) == 0 && type.part_checksum(one) == 0;
+    if (never_saved && lost_root_ids.contains(RootOf(one))) batch.Delete(ObjectKey(id));
     return true;
   });
   for (const std::string& root_id : lost_root_ids) {
