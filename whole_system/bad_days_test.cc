@@ -7,12 +7,12 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <cstdlib>
 #include <iostream>
 #include <thread>
 
 #include "syncer/core/types/type.h"
 #include "testing/settable_clock.h"
+#include "testing/setting.h"
 #include "testing/signed_in_account.h"
 #include "testing/wait_until.h"
 #include "whole_system/checks.h"
@@ -23,11 +23,6 @@ namespace syncer::testing {
 namespace {
 
 constexpr int kStepsPerStorm = 200;  // of each device
-
-int Setting(const char* name, int otherwise) {
-  const char* const value = std::getenv(name);
-  return value != nullptr ? std::atoi(value) : otherwise;
-}
 
 void ExpectNothing(const std::string& where, const std::string& wrong) {
   if (!wrong.empty()) ADD_FAILURE() << "Wrong in " << where << ":" << wrong;

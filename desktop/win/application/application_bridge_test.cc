@@ -8,9 +8,9 @@
 #include <fstream>
 #include <stdexcept>
 
-#include "desktop/win/application/bridge_fixture.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/database.h"
+#include "testing/bridge_fixture.h"
 #include "testing/faulty_db.h"
 #include "testing/wait_until.h"
 

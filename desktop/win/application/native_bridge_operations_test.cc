@@ -1,5 +1,5 @@
-#include "desktop/win/application/bridge_fixture.h"
 #include "syncer/core/base/timestamp.h"
+#include "testing/bridge_fixture.h"
 
 namespace syncer::testing {
 namespace {

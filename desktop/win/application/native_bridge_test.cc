@@ -4,7 +4,7 @@
 #include <latch>
 #include <thread>
 
-#include "desktop/win/application/bridge_fixture.h"
+#include "testing/bridge_fixture.h"
 #include "testing/javascript.h"
 #include "testing/wait_until.h"
 

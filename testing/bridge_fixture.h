@@ -1,5 +1,5 @@
-#ifndef DESKTOP_WIN_APPLICATION_BRIDGE_FIXTURE_H_
-#define DESKTOP_WIN_APPLICATION_BRIDGE_FIXTURE_H_
+#ifndef TESTING_BRIDGE_FIXTURE_H_
+#define TESTING_BRIDGE_FIXTURE_H_
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -79,4 +79,4 @@ class BridgeFixture : public ::testing::Test {
 
 }  // namespace syncer::testing
 
-#endif  // DESKTOP_WIN_APPLICATION_BRIDGE_FIXTURE_H_
+#endif  // TESTING_BRIDGE_FIXTURE_H_
