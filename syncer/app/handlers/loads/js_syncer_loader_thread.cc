@@ -5,7 +5,7 @@
 
 #include "syncer/app/handlers/loads/js_syncer_loader.h"
 #include "syncer/core/base/log.h"
-#include "syncer/core/base/timestamp.h"
+#include "syncer/core/base/stopwatch.h"
 #include "syncer/core/database.h"
 
 namespace syncer {
@@ -16,10 +16,6 @@ using SectionEnum = proto::section::Section;
 constexpr int kMessageWindow = LoadData::MESSAGE_LIST_INITIAL_CHUNK_SIZE;
 constexpr int kUnreadSearchDepth = 76;
 constexpr size_t kFirstRows = 100;
-
-double MillisecondsSince(int64_t start_usec) {
-  return static_cast<double>(timestamp() - start_usec) / 1000.0;
-}
 
 // The place of an object in a list, or -1.
 int FindEntry(const LoadData::Response::Index& index, const std::string& id) {
@@ -46,7 +42,7 @@ void SortByTab(const std::vector<const Section*>& sections, std::vector<const Se
 }  // namespace
 
 void JsSyncerLoader::LoadThread(const BulkLoad& load) {
-  const int64_t start_usec = timestamp();
+  const Stopwatch stopwatch;
   const std::string& thread_id = load.arg0();
   const Thread* const thread = Load<Thread>(thread_id);
   if (thread != nullptr && thread->has_document_id()) LoadDocument(*thread);
@@ -57,8 +53,7 @@ void JsSyncerLoader::LoadThread(const BulkLoad& load) {
     if (placement != nullptr) LoadObject(placement->folder_id(), false);
   }
   LoadIndex("Signal/thread/" + thread_id);
-  LOG(INFO) << "LoadThread: " << thread_id << " completed in " << MillisecondsSince(start_usec)
-            << "ms.";
+  LOG(INFO) << "LoadThread: " << thread_id << " completed in " << stopwatch.milliseconds() << "ms.";
 }
 
 void JsSyncerLoader::LoadDocument(const Thread& thread) {
@@ -105,7 +100,7 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id, const std:
                                       const std::string& spreadsheet_id,
                                       const std::vector<std::string>& row_ids,
                                       const std::set<std::string>& col_ids) {
-  const int64_t start_usec = timestamp();
+  const Stopwatch stopwatch;
   Payload::DocumentCellSections* const cells =
       response_->mutable_objects()->add_document_cell_sections();
   cells->set_document_id(document_id);
@@ -125,7 +120,7 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id, const std:
     }
   }
   LOG(INFO) << "LoadCellSections: " << thread_id << " for " << row_ids.size()
-            << " rows completed in " << MillisecondsSince(start_usec) << "ms.";
+            << " rows completed in " << stopwatch.milliseconds() << "ms.";
 }
 
 // Around the message to show, or where the reader of a channel left off; or else the newest.
