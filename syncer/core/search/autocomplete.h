@@ -148,6 +148,7 @@ class Autocomplete {
   std::map<std::string, std::vector<LiveContact>> contacts_by_user_;  // the one fed last counts
   std::map<std::string, std::set<std::string>> company_member_ids_by_user_;
   std::map<std::string, std::set<std::string>> folder_ids_by_path_key_;
+  std::unordered_map<std::string, std::string> path_keys_by_folder_id_;  // the same, turned round
   std::unordered_set<std::string> thread_ids_with_live_tables_;
   std::string site_host_;
 };

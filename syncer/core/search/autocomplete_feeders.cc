@@ -54,23 +54,24 @@ void Autocomplete::UpdateThread(const Thread& thread) {
 }
 
 void Autocomplete::UpdateFolder(const Folder& folder) {
+  Lock lock(&mutex_);
+  // Its last record may have had another root, or another class.
+  for (const std::string& id : {folder.id(), folder.temp_id()}) {
+    const auto filed = path_keys_by_folder_id_.extract(id);
+    if (!filed.empty()) folder_ids_by_path_key_[filed.mapped()].erase(id);
+  }
   const bool personal = folder.folder_class() == proto::folders::FolderEnum::PERSONAL;
   if (!personal && folder.folder_class() != proto::folders::FolderEnum::STANDARD &&
       folder.folder_class() != proto::folders::FolderEnum::TRASH)
     return;
-  Lock lock(&mutex_);
   if (folder.has_url_slug()) folder_url_slugs_[folder.url_slug()] = folder.id();
   const bool removed = folder.deleted() || folder.inaccessible();
   AddEntry(autocomplete::FOLDER, folder.id(),
            personal && folder.title().empty() ? "Private" : folder.title(), removed, "", 0);
-  if (!folder.has_full_path()) return;
-  const std::string& path = folder.full_path();
-  std::set<std::string>& ids = folder_ids_by_path_key_[path.substr(0, path.find(','))];
-  ids.erase(folder.temp_id());
-  if (removed)
-    ids.erase(folder.id());
-  else
-    ids.insert(folder.id());
+  if (removed || !folder.has_full_path()) return;
+  const std::string key = folder.full_path().substr(0, folder.full_path().find(','));
+  folder_ids_by_path_key_[key].insert(folder.id());
+  path_keys_by_folder_id_[folder.id()] = key;
 }
 
 void Autocomplete::UpdateUser(const User& user) {

@@ -21,8 +21,10 @@ bool CanMoveInto(ReplicaReader* reader, const Folder& moved, const Folder& targe
   const bool is_in_workgroup = moved.has_workgroup_id() || !moved.direct_workgroup_ids().empty();
   if (is_in_workgroup && target.folder_type() != FolderEnum::PRIVATE) return false;
   if (target.id() == reader->RealId(moved.parent_id())) return false;
-  return target.full_path().find(moved.full_path()) == std::string::npos &&
-         !IsWithinFolder(reader, target.id(), moved.id());
+  // A folder that was made here has no path until the service gives it one.
+  const std::string& path = moved.full_path();
+  if (!path.empty() && target.full_path().find(path) != std::string::npos) return false;
+  return !IsWithinFolder(reader, target.id(), moved.id());
 }
 
 // The user's own two folders come first, then the others by affinity; the time of the last change

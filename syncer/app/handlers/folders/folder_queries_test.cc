@@ -15,6 +15,11 @@ class FolderQueriesTest : public ::testing::Test, public testing::UserWithFolder
     const auto response = Call<calls::GetMoveTargetFolders>(request).value();
     return {response.folder_ids().begin(), response.folder_ids().end()};
   }
+  std::vector<std::string> Below(const std::string& root) {
+    const auto response =
+        Call<calls::GetFolderIdsByRootFolderId>("root_folder_id: " + root).value();
+    return {response.folder_ids().begin(), response.folder_ids().end()};
+  }
   int ThreadCount(const std::string& folder) {
     return Call<calls::FolderContainedThreadCount>("folder_id: " + folder).value().thread_count();
   }
@@ -46,6 +51,12 @@ TEST_F(FolderQueriesTest, OffersNoFolderBelowThatHasNoPathYet) {
   EXPECT_EQ(Targets("object_id: $plans"), RealIds("personal team"));
 }
 
+TEST_F(FolderQueriesTest, AFolderWithoutAPathMovesAnywhereButBelowItself) {
+  CreateChild("new", "parent_id: $drafts title: 'New'");
+  CreateChild("below", "parent_id: $new title: 'Below'");
+  EXPECT_EQ(Targets("object_id: $new"), RealIds("personal work plans team"));
+}
+
 TEST_F(FolderQueriesTest, CountsThreadsInTheFoldersThatLiveBelow) {
   Push(R"(folder_objects { id: $x1 root_id: $work folder_id: $work object_id: $chat position: "b" }
           folder_objects { id: $x2 root_id: $drafts folder_id: $drafts object_id: $chat position: "b" }
@@ -61,16 +72,27 @@ TEST_F(FolderQueriesTest, CountsThreadsInTheFoldersThatLiveBelow) {
   EXPECT_EQ(ThreadCount("$plans"), 2);
 }
 
+TEST_F(FolderQueriesTest, AFolderIsListedUnderOneRootAtMost) {
+  ids["moved_path"] = ids["team"] + "," + ids["drafts"];
+  Push("folders { id: $drafts title: 'Drafts' parent_id: $team full_path: $moved_path }");
+  EXPECT_EQ(Below("$work"), RealIds("work plans"));
+  EXPECT_EQ(Below("$team"), RealIds("team drafts"));
+
+  Push(
+      "folders { id: $drafts deleted: true } "
+      "folders { id: $plans folder_class: WORKGROUP full_path: $plans }");
+  EXPECT_EQ(Below("$work"), RealIds("work"));
+  EXPECT_EQ(Below("$team"), RealIds("team"));
+}
+
 TEST_F(FolderQueriesTest, AnswersForAReplacedId) {
   ids["root"] = Call<calls::CreateSharedFolder>("title: 'Ours'").value().folder_id();
   CreateChild("child", "parent_id: $root title: 'Below'");
   ASSERT_TRUE(Call<calls::MoveFolderObject>("folder_object_id: $entry new_folder_id: $child"));
   Upload();
   EXPECT_EQ(ThreadCount("$root"), 1);
-  EXPECT_THAT(Call<calls::GetFolderIdsByRootFolderId>("root_folder_id: $root").value().folder_ids(),
-              ::testing::UnorderedElementsAreArray(RealIds("root child")));
-  EXPECT_THAT(Call<calls::GetFolderIdsByRootFolderId>("root_folder_id: $work").value().folder_ids(),
-              ElementsAre(ids["work"], ids["plans"], ids["drafts"]));
+  EXPECT_THAT(Below("$root"), ::testing::UnorderedElementsAreArray(RealIds("root child")));
+  EXPECT_THAT(Below("$work"), ElementsAre(ids["work"], ids["plans"], ids["drafts"]));
 }
 
 }  // namespace

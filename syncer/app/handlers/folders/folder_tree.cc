@@ -1,5 +1,6 @@
 #include "syncer/app/handlers/folders/folder_tree.h"
 
+#include <queue>
 #include <set>
 
 #include "syncer/core/base/id.h"
@@ -12,11 +13,17 @@ bool IsWithinFolder(ReplicaReader* reader, const std::string& folder_id,
                     const std::string& ancestor_id) {
   const std::string wanted_id = reader->RealId(ancestor_id);
   std::set<std::string> visited;
-  for (std::string id = reader->RealId(folder_id); visited.insert(id).second;) {
+  for (std::queue<std::string> waiting({folder_id}); !waiting.empty(); waiting.pop()) {
+    const std::string id = reader->RealId(waiting.front());
     if (id == wanted_id) return true;
+    if (!visited.insert(id).second) continue;
     const std::optional<Folder> folder = reader->Get<Folder>(id);
-    if (!folder) break;
-    id = reader->RealId(folder->parent_id());
+    if (!folder) continue;
+    waiting.push(folder->parent_id());
+    if (folder->folder_class() != proto::folders::FolderEnum::COLLECTION) continue;
+    for (const FolderObject& entry : reader->GetList<FolderObject>("FolderObject/object/" + id)) {
+      waiting.push(entry.folder_id());
+    }
   }
   return false;
 }

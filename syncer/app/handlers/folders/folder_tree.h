@@ -15,7 +15,8 @@ namespace syncer {
 bool IsFolderId(const std::string& id);
 
 // Whether the folder is the other one, or lies below it. This goes by the parents: a folder's path
-// is right only once the service has heard of its last move.
+// is right only once the service has heard of its last move. A collection also lies wherever it has
+// an entry, as a star moves it without changing its parent.
 bool IsWithinFolder(ReplicaReader* reader, const std::string& folder_id,
                     const std::string& ancestor_id);
 

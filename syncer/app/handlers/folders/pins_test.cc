@@ -17,6 +17,11 @@ class PinsTest : public ::testing::Test, public testing::UserWithFolders {
   bool Unstar(const std::string& object) {
     return Call<calls::Pin>("object_id: " + object).has_value();
   }
+  void CreateCollection(const std::string& name, const std::string& more = "") {
+    ids[name] = Call<calls::CreateCollection>("parent_id: $starred position: 'a' " + more)
+                    .value()
+                    .folder_id();
+  }
   bool SidebarPin(const std::string& object, bool pin) {
     return Call<calls::SidebarPin>("object_id: " + object + (pin ? " pin: true" : "")).has_value();
   }
@@ -43,8 +48,7 @@ TEST_F(PinsTest, StarsStandInTheOrderOfStarring) {
 
 TEST_F(PinsTest, AStarMovesBetweenFoldersAlsoByReplacedIds) {
   CreateChild("new", "parent_id: $work");
-  ids["collection"] =
-      Call<calls::CreateCollection>("parent_id: $starred position: 'a'").value().folder_id();
+  CreateCollection("collection");
   ASSERT_TRUE(Star("$new", "shortcut: true"));
   EXPECT_EQ(Contents("shortcuts"), RealIds("new"));
   Upload();
@@ -58,10 +62,7 @@ TEST_F(PinsTest, AStarMovesBetweenFoldersAlsoByReplacedIds) {
 }
 
 TEST_F(PinsTest, ACollectionsStarDoesNotMoveIntoOrBelowIt) {
-  for (const char* name : {"outer", "inner"}) {
-    ids[name] =
-        Call<calls::CreateCollection>("parent_id: $starred position: 'a'").value().folder_id();
-  }
+  for (const char* name : {"outer", "inner"}) CreateCollection(name);
   ids["entry"] = EntryId("starred", "inner");
   ASSERT_TRUE(Call<calls::MoveFolderObject>("folder_object_id: $entry new_folder_id: $outer"));
   Upload();
@@ -69,6 +70,28 @@ TEST_F(PinsTest, ACollectionsStarDoesNotMoveIntoOrBelowIt) {
   EXPECT_FALSE(Star("$outer", "folder_id: $inner"));
   EXPECT_EQ(Contents("starred"), RealIds("outer"));
   EXPECT_TRUE(Star("$inner"));
+}
+
+TEST_F(PinsTest, CollectionsThatAreNestedByTheirStarsMakeNoRing) {
+  for (const char* name : {"outer", "middle", "inner"}) CreateCollection(name);
+  ASSERT_TRUE(Star("$middle", "folder_id: $outer"));
+  EXPECT_FALSE(Star("$outer", "folder_id: $middle"));
+  Upload();
+  ASSERT_TRUE(Star("$inner", "folder_id: $middle"));
+  EXPECT_FALSE(Star("$outer", "folder_id: $inner"));
+  EXPECT_EQ(Contents("starred"), RealIds("outer"));
+
+  ASSERT_TRUE(Star("$inner"));
+  EXPECT_TRUE(Star("$outer", "folder_id: $inner"));
+}
+
+TEST_F(PinsTest, ACollectionDoesNotMoveIntoOneThatItWasMadeAround) {
+  CreateCollection("inner");
+  ids["entry"] = EntryId("starred", "inner");
+  CreateCollection("outer", "folder_object_ids: $entry");
+  ids["entry"] = EntryId("starred", "outer");
+  EXPECT_FALSE(Call<calls::MoveFolderObject>("folder_object_id: $entry new_folder_id: $inner"));
+  EXPECT_EQ(Contents("starred"), RealIds("outer"));
 }
 
 TEST_F(PinsTest, SearchesOnlyCollectionsAndEndsOnACycleOfThem) {
