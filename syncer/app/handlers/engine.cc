@@ -90,8 +90,8 @@ bool Handlers::DownloadObject(const calls::DownloadObject::Request& request,
   if (!answer) return false;
 
   Changes applied(Changes::kServiceAnswer);  // the engine tells the user interface of these
-  application_->UpdateFromNetwork(answer->syncer_response(), Source::PARTIAL, answer->id(),
-                                  &applied);
+  application_->UpdateFromNetwork(answer->syncer_response(), Source::PARTIAL,
+                                  LoadedObjectId(*answer), &applied);
   if (answer->has_error()) {
     response->set_error_message(answer->error().message());
     return true;

@@ -32,11 +32,15 @@ class EngineHandlersTest : public ::testing::Test, public testing::SignedInUser 
     return request;
   }
 
+  void Answer(const std::string& path, const std::string& answer) {
+    service.server().Script(
+        path,
+        {.body = FromText<proto::api::ObjectResponse>(ids.Expand(answer)).SerializeAsString()});
+  }
+
   // The response to DOWNLOAD_OBJECT, where the service answers like this.
   std::string Download(const std::string& request, const std::string& answer) {
-    service.server().Script(
-        "/2/get-object",
-        {.body = FromText<proto::api::ObjectResponse>(ids.Expand(answer)).SerializeAsString()});
+    Answer("/2/get-object", answer);
     return Call<calls::DownloadObject>(request).value().ShortDebugString();
   }
 };
@@ -148,6 +152,22 @@ TEST_F(EngineHandlersTest, ADownloadGoesByTheAnsweredId) {
   EXPECT_EQ(Download("id: $chat", "id: 'x' request_access: true"),
             R"(id: "x" request_access: true)");
   EXPECT_THAT(changes.ids(), IsEmpty());
+}
+
+TEST_F(EngineHandlersTest, WhatWasRefusedDoesNotCountAsLoaded) {
+  const auto is_safe = [&] {
+    return Call<calls::IsSafeToOpen>("object_id: $far").value().safe_to_open();
+  };
+  for (const std::string refusal : {"request_access: true", "error { message: 'No' }"}) {
+    SCOPED_TRACE(refusal);
+    Download("id: $far", "id: $far " + refusal);
+    EXPECT_FALSE(is_safe());
+    Answer("/2/load-object", "id: $far " + refusal);
+    Call<calls::LoadObject>("id: $far stage: COMPLETE");
+    EXPECT_FALSE(is_safe());
+  }
+  Download("id: $far", "id: $far request_access: false");
+  EXPECT_TRUE(is_safe());
 }
 
 TEST_F(EngineHandlersTest, LoadsAnObjectUpToTheStage) {

@@ -94,7 +94,7 @@ bool ObjectLoaderRequest::HandlePart(const proto::api::ObjectResponse& response,
   Changes changes(Changes::kServiceAnswer);
   changes.set_cache_policy(Changes::CachePolicy::kAll);
   const bool applied = application_->UpdateFromNetwork(response.syncer_response(), Source::PARTIAL,
-                                                       response.id(), &changes);
+                                                       LoadedObjectId(response), &changes);
   {
     const Lock lock(&mutex_);
     changes_ = changes;
@@ -138,6 +138,10 @@ bool ObjectLoaderRequest::HandleError(const proto::api::Error& error, Arguments 
 }
 
 }  // namespace
+
+std::string LoadedObjectId(const proto::api::ObjectResponse& answer) {
+  return answer.has_error() || answer.request_access() ? "" : answer.id();
+}
 
 bool ObjectLoader::Await(const std::string& user_action_id, const std::string& object_id,
                          const std::string& secret_path, proto::handlers::LoadObject_Stage stage,

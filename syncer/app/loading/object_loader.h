@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "api.pb.h"
 #include "handlers.pb.h"
 #include "syncer/app/loading/keyed_requests.h"
 
@@ -11,6 +12,10 @@ namespace syncer {
 class Application;
 class Changes;
 class Metrics;
+
+// The object that an answer brought, which counts as safe to open from then on. Empty for a
+// refusal: it names the object too, but brings nothing of it.
+std::string LoadedObjectId(const proto::api::ObjectResponse& answer);
 
 // Loads objects that the replica may lack, by id or by a secret path.
 class ObjectLoader {
