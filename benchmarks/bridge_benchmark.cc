@@ -4,10 +4,12 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <map>
 #include <optional>
 #include <semaphore>
+#include <thread>
 #include <vector>
 
 #include "benchmarks/measure.h"
@@ -197,6 +199,64 @@ void LoadBesideHeldCalls(benchmark::State& state) {
   state.counters["held_to_idle"] = held.Percentile(99) / idle.Percentile(99);
 }
 BENCHMARK(LoadBesideHeldCalls)->Iterations(25);
+
+// One answer of the service: 2,000 documents of 50 objects.
+proto::api::SyncerResponse LargeAnswer() {
+  proto::api::SyncerResponse answer;
+  Payload* const payload = answer.mutable_payloads();
+  for (int number = 0; number < 2000; ++number) {
+    const std::string root = {static_cast<char>('a' + number / 676),
+                              static_cast<char>('a' + number / 26 % 26),
+                              static_cast<char>('a' + number % 26)};
+    const std::string thread_id = TestId(proto::id::THREAD, 0, root);
+    const auto add_header = [&](proto::id::Type type, int index, auto* record) {
+      record->set_id(TestId(type, index, root));
+      record->set_root_id(thread_id);
+      record->set_sequence(1);
+      record->set_part_checksum(std::hash<std::string>()(record->id()));
+      return record;
+    };
+    Document* const document = add_header(proto::id::DOCUMENT, 0, payload->add_documents());
+    document->set_thread_id(thread_id);
+    add_header(proto::id::THREAD, 0, payload->add_threads())->set_document_id(document->id());
+    for (int i = 0; i < 48; ++i) {
+      Section* const section = add_header(proto::id::SECTION, i, payload->add_sections());
+      section->set_thread_id(thread_id);
+      section->set_document_id(document->id());
+      section->mutable_content()->mutable_text()->set_text(std::string(200, 'a'));
+    }
+  }
+  return answer;
+}
+
+// The aim: worst_to_sync is at most 0.02.
+void KeystrokeDuringSync(benchmark::State& state) {
+  const proto::api::SyncerResponse answer = LargeAnswer();
+  Samples keystrokes, worst, sync;
+  int number = 0;
+  for (auto _ : state) {
+    Window window;
+    std::atomic<bool> done = false;
+    const std::jthread network([&] {
+      sync.Time(
+          [&] { CHECK(window.engine.application->UpdateFromNetwork(answer, Source::PARTIAL)); });
+      done = true;
+    });
+    double longest = 0;
+    while (!done) {
+      const double seconds = window.Ask(Keystroke(++number));
+      keystrokes.Add(seconds);
+      longest = std::max(longest, seconds);
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    worst.Add(longest);
+  }
+  state.counters["p50"] = keystrokes.Percentile(50);
+  state.counters["worst"] = worst.Percentile(50);
+  state.counters["sync"] = sync.Percentile(50);
+  state.counters["worst_to_sync"] = worst.Percentile(50) / sync.Percentile(50);
+}
+BENCHMARK(KeystrokeDuringSync)->Iterations(5);
 
 // The aim: per_object doesn't rise with the account.
 void Start(benchmark::State& state) {

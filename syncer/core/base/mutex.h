@@ -12,8 +12,17 @@ class Mutex {
   Mutex(const Mutex&) = delete;
   Mutex& operator=(const Mutex&) = delete;
 
-  void Lock() { mutex_.lock(); }
+  void Lock() {
+    if (mutex_.try_lock()) return;
+    const std::lock_guard waiting(door_);
+    mutex_.lock();
+  }
   void Unlock() { mutex_.unlock(); }
+
+  // For a loop that lets go of the lock and takes it again, which it would do long before a waiter
+  // has woken up. Returns once the first waiter has the lock; at once where there is none. The
+  // caller must not hold the lock.
+  void LetWaiterIn() { const std::lock_guard behind_the_waiter(door_); }
 
   // The names that std::condition_variable_any calls.
   void lock() { Lock(); }
@@ -21,6 +30,7 @@ class Mutex {
 
  private:
   std::recursive_mutex mutex_;
+  std::mutex door_;  // held by the first in line, until it has the lock
 };
 
 // Holds a mutex for as long as it lives.

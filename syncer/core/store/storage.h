@@ -174,7 +174,8 @@ class Storage {
 
   // storage_network.cc ---------------------------------------------------------------------------
 
-  // Applies objects, cells and parcels from the service.
+  // Applies objects, cells and parcels from the service. Other writers have their turn between two
+  // roots or spreadsheets, so the caller must not hold the lock.
   bool UpdateFromNetwork(const Payload& payload, Changes* changes);
 
   // storage_tombstone.cc -------------------------------------------------------------------------
@@ -184,6 +185,7 @@ class Storage {
   // Deletes the groups of objects that a response names. What has unsent edits stays.
   void Tombstone(const google::protobuf::RepeatedPtrField<proto::id::GroupTombstone>& tombstones,
                  Changes* changes);
+  // Lets another writer go first: the caller must not hold the lock.
   void RebuildChecksumsForRoot(const proto::id::RebuildChecksumsForRoot& rebuild, Changes* changes);
   // Makes the service send the objects of a type again; an empty filter takes all.
   bool ForceResync(proto::id::Type type, const std::function<bool(const Object&)>& filter = {});
@@ -246,8 +248,9 @@ class Storage {
   bool SaveLocalDocumentSnapshot(const std::string& document_id,
                                  const LocalDocumentSnapshot& snapshot, std::string snapshot_ms,
                                  Changes* changes);
-  void LoadLocalDocumentSnapshots(const std::string& document_id,
-                                  LocalDocumentSnapshots* out) const;
+  // False when some could not be read.
+  [[nodiscard]] bool LoadLocalDocumentSnapshots(const std::string& document_id,
+                                                LocalDocumentSnapshots* out) const;
   bool PurgeLocalDocumentSnapshots();
 
  private:

@@ -20,6 +20,7 @@
 #include "syncer/core/store/cell_chunk.h"
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/storage.h"
+#include "syncer/core/store/temp_ids.h"
 
 namespace syncer {
 namespace {
@@ -135,6 +136,31 @@ bool ReadSection(const Storage& storage, const std::string& id, Section* out) {
   if (status.ok() || status.IsNotFound()) return true;
   LOG(ERROR) << "Cannot read section " << id;
   return false;
+}
+
+// Most keystrokes name none. Their bytes tell that in an eighth of the time that their fields take.
+bool MayNameTempIds(const Section& section) {
+  constexpr size_t kHeadSize = 9;  // enough to tell "temp:C:", which is never replaced
+  const std::string bytes = section.SerializePartialAsString();
+  for (size_t at = 0; (at = bytes.find("temp:", at)) != std::string::npos; ++at) {
+    if (ID::IsTempId(bytes.substr(at, kHeadSize))) return true;
+  }
+  return false;
+}
+
+// The editor may not have heard yet that what a section names got its real id: its document, a
+// parent, the target of a link. Its own id stays, and is followed when it is read. False when the
+// store can't tell.
+bool ResolveNamedIds(const Storage& storage, Section* section) {
+  if (!MayNameTempIds(*section)) return true;
+  const std::string own_id = section->id();
+  for (const std::string& temp_id : NamedTempIds(*section)) {
+    std::string id = temp_id;
+    if (!storage.ResolveId(&id).ok()) return false;
+    if (id != temp_id) ReplaceNamedId(temp_id, id, section);
+  }
+  section->set_id(own_id);
+  return true;
 }
 
 using FindSection = std::function<Section*(const std::string& id)>;
@@ -268,7 +294,7 @@ bool Storage::UpdateFromEditor(std::string thread_id, std::string document_id,
     Section* const input = is_cell ? &cells.emplace_back(section) : &edits.emplace_back(section);
     input->clear_dirty();
     input->clear_pending();
-    if (!ResolveParents(input).ok()) return false;
+    if (!ResolveNamedIds(*this, input)) return false;
     if (!is_cell) continue;
     std::string row_id = CellRowId(*input);
     if (!ResolveId(&row_id).ok()) return false;

@@ -19,6 +19,7 @@ bool Storage::UpdateFromNetwork(const Payload& payload, Changes* changes) {
   const bool objects_applied = ApplyNetworkObjects(payload, &written_types, changes);
   // Once, whatever the number of objects: some lists are built from all objects of their type.
   if (!written_types.empty()) {
+    mutex_.LetWaiterIn();
     const Lock lock(&mutex_);
     ReloadIndexesForTypes(written_types, changes);
   }
@@ -39,7 +40,8 @@ bool Storage::ApplyNetworkObjects(const Payload& payload, std::set<proto::id::Ty
     return true;
   });
   for (const auto& [root_id, objects] : roots) {
-    // Other writers may come in between two roots.
+    // Other writers come in between two roots, or typing would wait for the whole answer.
+    mutex_.LetWaiterIn();
     const Lock lock(&mutex_);
     const WriteState state(this);
     for (const auto& [id, object] : objects) {
@@ -100,6 +102,7 @@ bool Storage::ApplyNetworkCells(const Payload& payload, Changes* changes) {
       // The others come again once their row and column are there.
       if (is_stored[parents[0]] && is_stored[parents[1]]) rows[parents[0]].push_back(&cell);
     }
+    mutex_.LetWaiterIn();
     const Lock lock(&mutex_);
     for (const auto& [row_id, row_cells] : rows) {
       if (!ApplyNetworkCellRow(cells.thread_id(), cells.document_id(), cells.spreadsheet_id(),

@@ -129,10 +129,10 @@ bool Storage::RebuildLocalDocumentSnapshotMetadata(uint64_t* total, Changes* cha
   return Commit(&batch, changes);
 }
 
-void Storage::LoadLocalDocumentSnapshots(const std::string& document_id,
+bool Storage::LoadLocalDocumentSnapshots(const std::string& document_id,
                                          LocalDocumentSnapshots* out) const {
   const std::string prefix = LocalDocumentSnapshotKeyPrefix(document_id);
-  ScanPrefix(
+  const leveldb::Status status = ScanPrefix(
       db_, prefix,
       [&](const leveldb::Slice& time, const leveldb::Slice& value) {
         LocalDocumentSnapshot* const snapshot = out->add_snapshots();
@@ -141,6 +141,7 @@ void Storage::LoadLocalDocumentSnapshots(const std::string& document_id,
         return true;
       },
       Snapshot::Cache::kLeave);
+  return status.ok();
 }
 
 bool Storage::PurgeLocalDocumentSnapshots() {

@@ -24,7 +24,7 @@ class StorageSnapshotsTest : public ::testing::Test {
 
   std::vector<int> Sizes(const std::string& document_id) {
     LocalDocumentSnapshots snapshots;
-    store_.storage->LoadLocalDocumentSnapshots(document_id, &snapshots);
+    EXPECT_TRUE(store_.storage->LoadLocalDocumentSnapshots(document_id, &snapshots));
     std::vector<int> sizes;
     int64_t last_time = 0;
     for (const LocalDocumentSnapshot& snapshot : snapshots.snapshots()) {

@@ -90,9 +90,8 @@ bool Handlers::SaveLocalDocumentSnapshot(const calls::SaveLocalDocumentSnapshot:
 bool Handlers::GetLocalDocumentSnapshots(const calls::GetLocalDocumentSnapshots::Request& request,
                                          calls::GetLocalDocumentSnapshots::Response* response,
                                          Changes*) {
-  database_->storage()->LoadLocalDocumentSnapshots(request.document_id(),
-                                                   response->mutable_snapshots());
-  return true;
+  return database_->storage()->LoadLocalDocumentSnapshots(request.document_id(),
+                                                          response->mutable_snapshots());
 }
 
 }  // namespace syncer

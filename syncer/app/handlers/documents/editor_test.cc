@@ -45,6 +45,23 @@ TEST_F(EditorTest, MovesTheChildrenOfADocumentThatGotItsRealId) {
   EXPECT_FALSE(Call<calls::GetEditorDiagnosticReport>("thread_id: $document"));
 }
 
+TEST_F(EditorTest, AParagraphMayNameItsDocumentByTheReplacedIds) {
+  CreateDocument();
+  ids["paragraph"] = "temp:C:text0000";
+  const std::string paragraph =
+      "sections { id: $paragraph root_id: $new thread_id: $new document_id: $new_document ";
+  Edit(paragraph + "position: 'a' }");
+  Upload();
+  Edit(paragraph + "sequence: 1 content { document { doc_id: $new_document } } }");
+
+  const Thread thread = Stored<Thread>("new");
+  const std::vector<Section> sections = Listed<Section>("Section/" + thread.document_id());
+  ASSERT_EQ(sections.size(), 1u);
+  EXPECT_EQ(sections[0].root_id(), thread.id());
+  EXPECT_EQ(sections[0].thread_id(), thread.id());
+  EXPECT_EQ(sections[0].content().document().doc_id(), thread.document_id());
+}
+
 TEST_F(EditorTest, ASpreadsheetIsFilledAcrossItsUpload) {
   CreateDocument("has_10x_format: true");
   ids["table"] = "temp:C:table000";
@@ -105,6 +122,9 @@ TEST_F(EditorTest, KeepsSnapshots) {
   ASSERT_EQ(snapshots.size(), 1);
   EXPECT_EQ(snapshots[0].dom(), "<p>");
   EXPECT_EQ(snapshots[0].document_data().sections(0).id(), ids["section"]);
+
+  engine.database.db->fail_scan = [](const std::string&) { return true; };
+  EXPECT_FALSE(Call<calls::GetLocalDocumentSnapshots>("document_id: $document"));
 }
 
 }  // namespace
