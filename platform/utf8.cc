@@ -1,6 +1,8 @@
 #include "platform/utf8.h"
 
 #include <cstddef>
+#include <cstdint>
+#include <cstring>
 
 namespace {
 
@@ -18,6 +20,16 @@ constexpr Form kForms[] = {
 
 bool IsBetween(unsigned char byte, unsigned char low, unsigned char high) {
   return low <= byte && byte <= high;
+}
+
+// Eight bytes at a time, as every script passes through here and is nearly all ASCII.
+size_t SkipAscii(std::string_view text, size_t position) {
+  for (uint64_t bytes; position + sizeof(bytes) <= text.size(); position += sizeof(bytes)) {
+    std::memcpy(&bytes, &text[position], sizeof(bytes));
+    if ((bytes & 0x8080808080808080) != 0) break;
+  }
+  while (position < text.size() && IsBetween(text[position], 0, 0x7F)) ++position;
+  return position;
 }
 
 struct Sequence {
@@ -43,17 +55,13 @@ Sequence FirstSequence(std::string_view text) {
 std::string ValidUtf8(std::string_view text) {
   std::string result;
   size_t copied = 0;
-  for (size_t position = 0; position < text.size();) {
-    if (IsBetween(text[position], 0, 0x7F)) {
-      ++position;
-      continue;
-    }
+  for (size_t position = SkipAscii(text, 0); position < text.size();) {
     const Sequence sequence = FirstSequence(text.substr(position));
     if (!sequence.valid) {
       result.append(text, copied, position - copied).append("\xEF\xBF\xBD");
       copied = position + sequence.length;
     }
-    position += sequence.length;
+    position = SkipAscii(text, position + sequence.length);
   }
   result.append(text, copied);
   return result;

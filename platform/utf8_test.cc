@@ -28,4 +28,11 @@ TEST(Utf8Test, ReplacesWhatIsNotAndKeepsItsNeighbours) {
   for (const auto& [text, valid] : cases) EXPECT_EQ(ValidUtf8(text), valid);
 }
 
+TEST(Utf8Test, FindsABadByteAnywhereInALongText) {
+  for (size_t place = 0; place <= 40; ++place) {
+    const std::string start(place, 'a'), end(40 - place, 'z');
+    EXPECT_EQ(ValidUtf8(start + "\x80" + end), start + "\uFFFD" + end);
+  }
+}
+
 }  // namespace

@@ -11,7 +11,6 @@
 #include "desktop/win/application/log_channels.h"
 #include "desktop/win/application/native_bridge.h"
 #include "desktop/win/application/windows_api.h"
-#include "platform/base64.h"
 #include "platform/guid.h"
 #include "platform/main_thread.h"
 #include "platform/utf8.h"
@@ -66,10 +65,9 @@ class Delegate : public syncer::Delegate {
           one.body().empty()) {
         continue;
       }
-      notification_(Base64Encode(one.object_id()), Base64Encode(one.message().message_id()),
-                    Base64Encode(one.title()), Base64Encode(one.body()),
-                    Base64Encode(one.picture_hash()), Base64Encode(one.recipient_id()),
-                    one.timeout_ms());
+      notification_(Base64Text(one.object_id()), Base64Text(one.message().message_id()),
+                    Base64Text(one.title()), Base64Text(one.body()), Base64Text(one.picture_hash()),
+                    Base64Text(one.recipient_id()), one.timeout_ms());
     }
   }
 

@@ -238,13 +238,13 @@ TEST_F(ApplicationBridgeTest, AFrameRaisesItsCallbacksInOrder) {
       notifications { type: MESSAGE title: 'without a body' }
       notifications { type: MESSAGE body: 'without a title' }
       notifications { type: MESSAGE object_id: 'o' message { message_id: 'm' } title: 'Ben'
-                      body: 'Lunch?' picture_hash: 'p' recipient_id: 'r' timeout_ms: 9 })"));
+                      body: 'Lunch\355' picture_hash: 'p' recipient_id: 'r' timeout_ms: 9 })"));
   EXPECT_FALSE(host_->HasUnseenSignals());
 
   ASSERT_TRUE(host_.Push(frame, /*notify=*/true));
   const std::vector<HostCall> calls = host_.calls();
   ExpectHeard({"ToJsMessage(op 70, $me)", "UpdateLinkedAccount(op 77, $me)",
-               "Notification('bw==', 'bQ==', 'QmVu', 'THVuY2g/', 'cA==', 'cg==', 9)",
+               "Notification('bw==', 'bQ==', 'QmVu', 'THVuY2jvv70=', 'cA==', 'cg==', 9)",
                "ToJsMessage(op 75, $me)", "ToJsMessage(op 70, $me)"});
   ASSERT_EQ(calls.size(), 5u);
   EXPECT_THAT(calls[0].update().update_from_network().changes().ids(), Contains(ids_["signal"]));

@@ -2,10 +2,13 @@
 
 #include "desktop/win/application/editor.h"
 #include "platform/base64.h"
+#include "platform/utf8.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/store/changes.h"
 
 using proto::bridge::ToJs;
+
+std::string Base64Text(const std::string& text) { return Base64Encode(ValidUtf8(text)); }
 
 bool HostScript(const ToJs& message, std::string* script) {
   std::string js;
@@ -13,7 +16,7 @@ bool HostScript(const ToJs& message, std::string* script) {
     LOG(ERROR) << "BRIDGE Could not write the message of operation " << message.op();
     return false;
   }
-  *script = Base64Encode(js);
+  *script = Base64Text(js);
   return true;
 }
 
@@ -24,7 +27,7 @@ bool HostScript(int request_id, const proto::bridge::FromJsResponse& response,
     LOG(ERROR) << "BRIDGE Could not write the answer to request " << request_id;
     return false;
   }
-  *script = Base64Encode(js);
+  *script = Base64Text(js);
   return true;
 }
 

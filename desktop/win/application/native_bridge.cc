@@ -22,6 +22,15 @@ using syncer::Changes;
 // Generous, as each handler call may wait a minute for the service.
 constexpr size_t kMaxThreads = 256;
 
+// What can't be read has no request id to answer to.
+bool ParseRequest(const std::string& pblite, int code, FromJs* message) {
+  if (message->ParsePartialFromPbLiteString(ValidUtf8(pblite))) return true;
+  // The text may hold secret paths, and the log goes to support.
+  LOG(WARN) << "Could not parse pblite-encoded bridge message: code " << code << ", "
+            << pblite.size() << " bytes";
+  return false;
+}
+
 }  // namespace
 
 NativeBridge::NativeBridge(syncer::Database* database, syncer::Application* application,
@@ -65,17 +74,16 @@ void NativeBridge::handleMessagePbLiteWithCode(std::string pblite, int code) {
 
 void NativeBridge::LoadDataThreadMethod(const std::string& pblite) {
   FromJs message;
-  if (!message.ParsePartialFromPbLiteString(ValidUtf8(pblite))) return;
+  if (!ParseRequest(pblite, FromJs::LOAD_DATA, &message)) return;
   LoadData(message.request_id(), std::move(*message.mutable_load_data()));
 }
 
 void NativeBridge::CallHandlerThreadMethod(const std::string& pblite) {
   FromJs message;
-  if (!message.ParsePartialFromPbLiteString(ValidUtf8(pblite))) return;
+  if (!ParseRequest(pblite, FromJs::CALL_HANDLER, &message)) return;
   const int request_id = message.request_id();
   syncer::CallHandler::Request* const request = message.mutable_call_handler();
-  // What is stored last wins, so keystrokes must not overtake each other.
-  if (request->handler() == proto::handlers::UPDATE_FROM_EDITOR) {
+  if (syncer::Handlers::RunsInOrder(request->handler())) {
     CallHandler(request_id, *request);
     return;
   }

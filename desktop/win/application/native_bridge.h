@@ -35,9 +35,14 @@ class LoadData_Request;
 // Joins the user interface in one window to the engine. ApplicationBridge::CreateNativeBridge makes
 // it, and the host shuts it down before it destroys that bridge.
 //
-// Data loads and handler calls run on the bridge's own threads, several at once, so the thread that
-// delivers messages never waits for them. The editor's updates are stored in the order in which
-// they came, and whatever came before ShutDown is done and answered.
+// Data loads and handler calls run on the bridge's own threads, so the thread that delivers
+// messages never waits for them, and whatever came before ShutDown is done and answered.
+//
+// The window's edits (keystrokes, messages, renames: every call that changes an object without the
+// service) are stored and answered one after another, in the order in which they came. Any other
+// handler call, a snapshot's too, starts after the edits that came before it, and keeps no order
+// beyond that. A data load keeps none at all: to see an edit, wait for its answer. Nor is there an
+// order between two windows.
 //
 // Texts are UTF-8, and what isn't becomes U+FFFD. A "script" is one line of JavaScript, in base64,
 // for the host to decode and run in a web view.
@@ -236,7 +241,7 @@ class NativeBridge {
   // A message goes through the gate and then, in this order, perhaps through some of the pools.
   std::once_flag shut_down_;
   const std::unique_ptr<CallGate> gate_;
-  std::unique_ptr<ThreadPool> in_order_;  // reads handler calls, and runs the editor's
+  std::unique_ptr<ThreadPool> in_order_;  // reads handler calls, and runs the edits
   std::unique_ptr<ThreadPool> calls_;     // runs the other handler calls
   std::unique_ptr<ThreadPool> loads_;     // apart, as calls that wait for the service may fill that
 };

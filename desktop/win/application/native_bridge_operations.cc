@@ -57,6 +57,13 @@ const char* FileTypeText(proto::bridge::ExportFileType type) {
   }
 }
 
+// False also where it tells neither why the import failed nor what it made: the empty body of a
+// failed upload parses.
+bool ReadImportReply(const std::string& bytes, proto::api::ImportFileResponse* reply) {
+  if (!reply->ParsePartialFromString(bytes)) return false;
+  return !(reply->show_failure_message() ? reply->failure_message() : reply->thread_id()).empty();
+}
+
 }  // namespace
 
 void NativeBridge::HandleOperation(const std::string& pblite, int code) {
@@ -175,7 +182,7 @@ void NativeBridge::ImportedFile(int request_id, const std::optional<std::string>
   proto::api::ImportFileResponse reply;
   if (!fetch_bytes) {
     // There is nothing to tell but the error.
-  } else if (!reply.ParsePartialFromString(*fetch_bytes)) {
+  } else if (!ReadImportReply(*fetch_bytes, &reply)) {
     LOG(ERROR) << "BRIDGE Could not parse the reply to an import: " << fetch_bytes->size()
                << " bytes";
     error = true;

@@ -180,7 +180,7 @@ TEST_F(BridgeOperationsTest, Imports) {
   const std::string kError =
       "error_message: 'We could not connect to Vorn. There may be a problem with your network "
       "connection, or there may be a temporary error with the service.'";
-  enum class Reply { kNone, kGood, kRefusal, kCutOff };
+  enum class Reply { kNone, kGood, kRefusal, kSilentRefusal, kCutOff, kEmpty };
   const struct {
     int request_id;
     Reply reply;
@@ -196,6 +196,9 @@ TEST_F(BridgeOperationsTest, Imports) {
       {7, Reply::kNone, true, "import_file { " + kError + " }"},
       {7, Reply::kCutOff, false, "import_file { " + kError + " }"},
       {-1, Reply::kCutOff, false, "import_file { " + kError + " }"},
+      {7, Reply::kEmpty, false, "import_file { " + kError + " }"},
+      {-1, Reply::kEmpty, false, "import_file { " + kError + " }"},
+      {7, Reply::kSilentRefusal, false, "import_file { " + kError + " }"},
   };
   int number = 0;
   for (const auto& [request_id, kind, error, answer] : kCases) {
@@ -203,7 +206,9 @@ TEST_F(BridgeOperationsTest, Imports) {
     ids_["new"] = TestId(proto::id::THREAD, number);
     auto reply = Text<ImportFileResponse>(R"(thread_id: $new failure_message: 'Too large\377'
         syncer_response { payloads { threads { id: $new sequence: 1 } } })");
-    reply.set_show_failure_message(kind == Reply::kRefusal);
+    reply.set_show_failure_message(kind == Reply::kRefusal || kind == Reply::kSilentRefusal);
+    if (kind == Reply::kSilentRefusal) reply.clear_failure_message();
+    if (kind == Reply::kEmpty) reply.Clear();
     std::optional<std::string> bytes = reply.SerializeAsString();
     if (kind == Reply::kCutOff) bytes->pop_back();
     if (kind == Reply::kNone) bytes.reset();

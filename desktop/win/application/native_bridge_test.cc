@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <latch>
+#include <mutex>
+#include <set>
 #include <thread>
 
 #include "testing/bridge_fixture.h"
@@ -15,9 +17,12 @@ namespace handlers = proto::handlers;
 using proto::bridge::FromJs;
 using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;
+using ::testing::_;
 using ::testing::Contains;
+using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::Not;
+using ::testing::Pair;
 using ::testing::StartsWith;
 
 constexpr char kRefused[] = "NativeBridge has shut down. Cancelling handleMessagePbLiteWithCode";
@@ -32,10 +37,16 @@ class NativeBridgeTest : public BridgeFixture {
                                   text + "' } } } }"));
   }
 
-  int StartSending() {
+  int StartSending(const std::string& text = "Yes") {
     return window_->StartCall(
         handlers::SEND_MESSAGE,
-        Text<handlers::SendMessage::Request>("message { thread_id: $chat text: 'Yes' }"));
+        Text<handlers::SendMessage::Request>("message { thread_id: $chat text: '" + text + "' }"));
+  }
+
+  int StartRenaming(const std::string& title) {
+    return window_->StartCall(
+        handlers::UPDATE_FOLDER,
+        Text<handlers::UpdateFolder::Request>("folder_id: $personal title: '" + title + "'"));
   }
 
   // Calls that wait for the service until it is released.
@@ -114,10 +125,15 @@ TEST_F(NativeBridgeTest, TheCodeDecidesAndOnlyWhatCanBeReadIsAnswered) {
   EXPECT_FALSE(window_->AwaitAnswer(9).has_load_data());
   host_.Forget();
 
+  const LogTail log;
   const int unchanged = window_->StartCall(handlers::DATABASE_IS_DIRTY, "[]");
   bridge()->handleMessagePbLiteWithCode("[null,63,5", 63);
-  bridge()->handleMessagePbLiteWithCode("[null,86,6", 86);
+  bridge()->handleMessagePbLiteWithCode("[null,86,\"secret\"]", 86);
   bridge()->ShutDown();
+  const std::string warning = "WARN Could not parse pblite-encoded bridge message: code ";
+  EXPECT_THAT(log.text(), HasSubstr(warning + "63, 10 bytes\n"));
+  EXPECT_THAT(log.text(), HasSubstr(warning + "86, 18 bytes\n"));
+  EXPECT_THAT(log.text(), Not(HasSubstr("secret")));
   EXPECT_TRUE(window_->AwaitAnswer(unchanged).call_handler().success());
   ExpectHeard({"ToJsMessage(answer 1, false)"});
 }
@@ -218,6 +234,27 @@ TEST_F(NativeBridgeTest, ABadByteFromTheWindowIsNotStored) {
   EXPECT_EQ(StoredText(), "a\uFFFDb");
 }
 
+TEST_F(NativeBridgeTest, HalfAnEmojiIsStoredButSpoilsNoScript) {
+  std::string request;
+  Text<handlers::SendMessage::Request>("message { thread_id: $chat text: 'Cut?' }")
+      .SerializePartialToPbLiteString(&request);
+  request.replace(request.find('?'), 1, "\\ud83d");
+  window_->AwaitAnswer(window_->StartCall(handlers::SEND_MESSAGE, request));
+  EXPECT_THAT(Load("bulk_loads { type: THREAD arg0: $chat }").messages(),
+              Contains(::testing::Property(&Message::text, StartsWith("Cut\uFFFD"))));
+
+  // The update, the call's answer and the load's.
+  ASSERT_EQ(host_.calls().size(), 3u);
+  for (const HostCall& call : host_.calls()) {
+    EXPECT_THAT(call.data, HasSubstr("Cut\uFFFD"));
+    EXPECT_THAT(call.data, Not(HasSubstr("\xED")));
+  }
+  host_.StartUpdating(false);
+  ASSERT_TRUE(WaitUntil([&] { return service_.Contents().messages_size() == 2; }));
+  EXPECT_THAT(service_.Contents().messages(),
+              Contains(::testing::Property(&Message::text, "Cut\xED\xA0\xBD")));
+}
+
 using NativeBridgeThreadsTest = NativeBridgeTest;
 
 TEST_F(NativeBridgeThreadsTest, ShutDownFinishesWhatWasQueued) {
@@ -269,6 +306,45 @@ TEST_F(NativeBridgeThreadsTest, TheLastKeystrokeWins) {
   EXPECT_EQ(StoredText(), "200");
   service_.server().Release();
   window_->AwaitAnswer(held);
+}
+
+TEST_F(NativeBridgeThreadsTest, EditsAreStoredInTheOrderInWhichTheyCame) {
+  std::latch held(1), let_go(1);
+  std::mutex mutex;
+  std::set<std::thread::id> threads;
+  host_.on_call = [&](const HostCall&) {
+    std::unique_lock lock(mutex);
+    const bool is_first = threads.empty();
+    threads.insert(std::this_thread::get_id());
+    lock.unlock();
+    if (!is_first) return;
+    held.count_down();
+    let_go.wait();
+  };
+  StartTyping("held");
+  held.wait();
+  StartSending("first");
+  StartSending("second");
+  StartRenaming("Older");
+  StartRenaming("Newer");
+  let_go.count_down();
+  bridge()->ShutDown();
+
+  std::vector<std::string> expected;
+  for (int id = 1; id <= 5; ++id) {
+    expected.emplace_back("UpdateWithHandlerChanges(op 71)");
+    expected.push_back("ToJsMessage(answer " + std::to_string(id) + ", false)");
+  }
+  ExpectHeard(expected);
+  EXPECT_EQ(threads.size(), 1u);  // on several, the order would be luck
+
+  host_.on_call = nullptr;
+  Restart();
+  EXPECT_EQ(Load("object_ids: $personal").folders().at(0).title(), "Newer");
+  std::map<int64_t, std::string> texts;
+  const Payload chat = Load("bulk_loads { type: THREAD arg0: $chat }");
+  for (const Message& message : chat.messages()) texts[message.created_usec()] = message.text();
+  EXPECT_THAT(texts, ElementsAre(Pair(_, "Lunch?"), Pair(_, "first"), Pair(_, "second")));
 }
 
 TEST_F(NativeBridgeThreadsTest, LoadsKeepTheirIdsAndWaitForNoCall) {

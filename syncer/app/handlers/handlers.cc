@@ -2,7 +2,9 @@
 
 #include "syncer/app/handlers/handlers.h"
 
+#include <algorithm>
 #include <functional>
+#include <vector>
 
 #include "syncer/app/application.h"
 #include "syncer/app/metrics.h"
@@ -38,170 +40,187 @@ Server Serve(bool (Handlers::*method)(const Request&, Response*, Changes*)) {
   };
 }
 
+// A handler that makes a LocalEdit is kInOrder: what is stored last wins, so a window's edits must
+// not overtake each other. It holds up that window's typing, and so must never wait for the
+// service.
+enum Turn { kInOrder, kAnyOrder };
+
+struct Row {
+  calls::Handler handler;
+  Turn turn;
+  Server server;
+};
+
 // Null for the few numbers that have messages, but no handler in this client.
-const Server* FindServer(calls::Handler handler) {
-  static const auto& servers = *new std::map<calls::Handler, Server>{
+const Row* FindRow(calls::Handler handler) {
+  static const auto& rows = *new std::vector<Row>{
       // engine.cc
-      {calls::UPDATE_INBOX, Serve(&Handlers::UpdateInbox)},
-      {calls::MARK_ROOT_IDS_CHECKSUMMED, Serve(&Handlers::MarkRootIdsChecksummed)},
-      {calls::CHECKSUM_OBJECT, Serve(&Handlers::ChecksumObject)},
-      {calls::DOWNLOAD_OBJECT, Serve(&Handlers::DownloadObject)},
-      {calls::RECORD_METRICS, Serve(&Handlers::RecordMetrics)},
-      {calls::LOAD_LOG_MESSAGES, Serve(&Handlers::LoadLogMessages)},
-      {calls::DATABASE_IS_DIRTY, Serve(&Handlers::DatabaseIsDirty)},
-      {calls::ROOT_ID_IS_CHECKSUMMED, Serve(&Handlers::RootIdIsChecksummed)},
-      {calls::LOAD_OBJECT, Serve(&Handlers::LoadObject)},
+      {calls::UPDATE_INBOX, kAnyOrder, Serve(&Handlers::UpdateInbox)},
+      {calls::MARK_ROOT_IDS_CHECKSUMMED, kAnyOrder, Serve(&Handlers::MarkRootIdsChecksummed)},
+      {calls::CHECKSUM_OBJECT, kAnyOrder, Serve(&Handlers::ChecksumObject)},
+      {calls::DOWNLOAD_OBJECT, kAnyOrder, Serve(&Handlers::DownloadObject)},
+      {calls::RECORD_METRICS, kAnyOrder, Serve(&Handlers::RecordMetrics)},
+      {calls::LOAD_LOG_MESSAGES, kAnyOrder, Serve(&Handlers::LoadLogMessages)},
+      {calls::DATABASE_IS_DIRTY, kAnyOrder, Serve(&Handlers::DatabaseIsDirty)},
+      {calls::ROOT_ID_IS_CHECKSUMMED, kAnyOrder, Serve(&Handlers::RootIdIsChecksummed)},
+      {calls::LOAD_OBJECT, kAnyOrder, Serve(&Handlers::LoadObject)},
 
       // loads/load_data.cc
-      {calls::LOAD_DATA, Serve(&Handlers::LoadData)},
+      {calls::LOAD_DATA, kAnyOrder, Serve(&Handlers::LoadData)},
 
       // service/service_calls.cc
-      {calls::RESPOND_TO_ACCESS_REQUESTS, Serve(&Handlers::RespondToAccessRequests)},
-      {calls::REQUEST_ACCESS, Serve(&Handlers::RequestAccess)},
-      {calls::MOVE_FOLDER, Serve(&Handlers::MoveFolder)},
-      {calls::RECOVER_THREAD, Serve(&Handlers::RecoverThread)},
-      {calls::WIPEOUT_THREAD, Serve(&Handlers::WipeoutThread)},
-      {calls::RECORD_SEARCH_FEEDBACK, Serve(&Handlers::RecordSearchFeedback)},
-      {calls::GET_SEARCH_FEEDBACK, Serve(&Handlers::GetSearchFeedback)},
-      {calls::ELEMENT_LEAVE_FEEDBACK, Serve(&Handlers::ElementLeaveFeedback)},
-      {calls::CONVERT_FOLDER_TO_WORKGROUP, Serve(&Handlers::ConvertFolderToWorkgroup)},
-      {calls::RESOLVE_INVITE_LINK, Serve(&Handlers::ResolveInviteLink)},
-      {calls::UPDATE_INSIGHTS_DATA, Serve(&Handlers::UpdateInsightsData)},
-      {calls::GET_INSIGHTS_DATA, Serve(&Handlers::GetInsightsData)},
+      {calls::RESPOND_TO_ACCESS_REQUESTS, kInOrder, Serve(&Handlers::RespondToAccessRequests)},
+      {calls::REQUEST_ACCESS, kAnyOrder, Serve(&Handlers::RequestAccess)},
+      {calls::MOVE_FOLDER, kAnyOrder, Serve(&Handlers::MoveFolder)},
+      {calls::RECOVER_THREAD, kAnyOrder, Serve(&Handlers::RecoverThread)},
+      {calls::WIPEOUT_THREAD, kAnyOrder, Serve(&Handlers::WipeoutThread)},
+      {calls::RECORD_SEARCH_FEEDBACK, kAnyOrder, Serve(&Handlers::RecordSearchFeedback)},
+      {calls::GET_SEARCH_FEEDBACK, kAnyOrder, Serve(&Handlers::GetSearchFeedback)},
+      {calls::ELEMENT_LEAVE_FEEDBACK, kAnyOrder, Serve(&Handlers::ElementLeaveFeedback)},
+      {calls::CONVERT_FOLDER_TO_WORKGROUP, kAnyOrder, Serve(&Handlers::ConvertFolderToWorkgroup)},
+      {calls::RESOLVE_INVITE_LINK, kAnyOrder, Serve(&Handlers::ResolveInviteLink)},
+      {calls::UPDATE_INSIGHTS_DATA, kAnyOrder, Serve(&Handlers::UpdateInsightsData)},
+      {calls::GET_INSIGHTS_DATA, kAnyOrder, Serve(&Handlers::GetInsightsData)},
 
       // service/service_account.cc
-      {calls::EDIT_PROFILE, Serve(&Handlers::EditProfile)},
-      {calls::INVITE_ADDRESS_BOOK_CONTACTS, Serve(&Handlers::InviteAddressBookContacts)},
-      {calls::MIGRATE_ACCOUNT_TO_SITE, Serve(&Handlers::MigrateAccountToSite)},
-      {calls::CLONE_ACCOUNT_TO_SITE, Serve(&Handlers::CloneAccountToSite)},
-      {calls::IMPORT_SERVICE_ADDRESS_BOOK, Serve(&Handlers::ImportServiceAddressBook)},
-      {calls::ADD_CONTACTS, Serve(&Handlers::AddContacts)},
+      {calls::EDIT_PROFILE, kAnyOrder, Serve(&Handlers::EditProfile)},
+      {calls::INVITE_ADDRESS_BOOK_CONTACTS, kAnyOrder, Serve(&Handlers::InviteAddressBookContacts)},
+      {calls::MIGRATE_ACCOUNT_TO_SITE, kAnyOrder, Serve(&Handlers::MigrateAccountToSite)},
+      {calls::CLONE_ACCOUNT_TO_SITE, kAnyOrder, Serve(&Handlers::CloneAccountToSite)},
+      {calls::IMPORT_SERVICE_ADDRESS_BOOK, kAnyOrder, Serve(&Handlers::ImportServiceAddressBook)},
+      {calls::ADD_CONTACTS, kAnyOrder, Serve(&Handlers::AddContacts)},
 
       // service/service_documents.cc
-      {calls::RESTORE_DOCUMENT_VERSION, Serve(&Handlers::RestoreDocumentVersion)},
-      {calls::FULL_TEXT_SEARCH, Serve(&Handlers::FullTextSearch)},
-      {calls::REFETCH_FORMULA_IMPORTS, Serve(&Handlers::RefetchFormulaImports)},
-      {calls::RESTORE_DOCUMENT_VERSION_FROM_HASH, Serve(&Handlers::RestoreDocumentVersionFromHash)},
-      {calls::LOAD_DOCUMENT_VERSION, Serve(&Handlers::LoadDocumentVersion)},
-      {calls::LOAD_DOCUMENT_VERSION_HISTORY, Serve(&Handlers::LoadDocumentVersionHistory)},
-      {calls::UPDATE_SPREADSHEET_LINK, Serve(&Handlers::UpdateSpreadsheetLink)},
+      {calls::RESTORE_DOCUMENT_VERSION, kAnyOrder, Serve(&Handlers::RestoreDocumentVersion)},
+      {calls::FULL_TEXT_SEARCH, kAnyOrder, Serve(&Handlers::FullTextSearch)},
+      {calls::REFETCH_FORMULA_IMPORTS, kAnyOrder, Serve(&Handlers::RefetchFormulaImports)},
+      {calls::RESTORE_DOCUMENT_VERSION_FROM_HASH, kAnyOrder,
+       Serve(&Handlers::RestoreDocumentVersionFromHash)},
+      {calls::LOAD_DOCUMENT_VERSION, kAnyOrder, Serve(&Handlers::LoadDocumentVersion)},
+      {calls::LOAD_DOCUMENT_VERSION_HISTORY, kAnyOrder,
+       Serve(&Handlers::LoadDocumentVersionHistory)},
+      {calls::UPDATE_SPREADSHEET_LINK, kAnyOrder, Serve(&Handlers::UpdateSpreadsheetLink)},
 
       // chat/messages.cc
-      {calls::SEND_MESSAGE, Serve(&Handlers::SendMessage)},
-      {calls::TOGGLE_MESSAGE_LIKE, Serve(&Handlers::ToggleMessageLike)},
-      {calls::DELETE_MESSAGE, Serve(&Handlers::DeleteMessage)},
-      {calls::UPDATE_MESSAGE, Serve(&Handlers::UpdateMessage)},
+      {calls::SEND_MESSAGE, kInOrder, Serve(&Handlers::SendMessage)},
+      {calls::TOGGLE_MESSAGE_LIKE, kInOrder, Serve(&Handlers::ToggleMessageLike)},
+      {calls::DELETE_MESSAGE, kInOrder, Serve(&Handlers::DeleteMessage)},
+      {calls::UPDATE_MESSAGE, kInOrder, Serve(&Handlers::UpdateMessage)},
 
       // chat/start_thread.cc
-      {calls::START_THREAD, Serve(&Handlers::StartThread)},
+      {calls::START_THREAD, kInOrder, Serve(&Handlers::StartThread)},
 
       // chat/threads.cc
-      {calls::UPDATE_THREAD, Serve(&Handlers::UpdateThread)},
-      {calls::DELETE_THREAD, Serve(&Handlers::DeleteThread)},
+      {calls::UPDATE_THREAD, kInOrder, Serve(&Handlers::UpdateThread)},
+      {calls::DELETE_THREAD, kInOrder, Serve(&Handlers::DeleteThread)},
 
       // chat/thread_members.cc
-      {calls::UPDATE_THREAD_MEMBERS, Serve(&Handlers::UpdateThreadMembers)},
+      {calls::UPDATE_THREAD_MEMBERS, kInOrder, Serve(&Handlers::UpdateThreadMembers)},
 
       // chat/messaging_presence.cc
-      {calls::GET_MESSAGING_PRESENCE, Serve(&Handlers::GetMessagingPresence)},
-      {calls::GET_MESSAGING_USERS, Serve(&Handlers::GetMessagingUsers)},
+      {calls::GET_MESSAGING_PRESENCE, kAnyOrder, Serve(&Handlers::GetMessagingPresence)},
+      {calls::GET_MESSAGING_USERS, kAnyOrder, Serve(&Handlers::GetMessagingUsers)},
 
       // chat/marks.cc
-      {calls::THREAD_MARK_AS_READ, Serve(&Handlers::ThreadMarkAsRead)},
-      {calls::MARK_ALL_THREADS_READ, Serve(&Handlers::MarkAllThreadsRead)},
-      {calls::MARK_THREADS_AS_OBSERVED, Serve(&Handlers::MarkThreadsAsObserved)},
-      {calls::HIDE_THREAD_SHARE_PROMO, Serve(&Handlers::HideThreadSharePromo)},
-      {calls::MARK_SIGNALS_AS_SEEN, Serve(&Handlers::MarkSignalsAsSeen)},
-      {calls::SET_SIGNALS_READ, Serve(&Handlers::SetSignalsRead)},
+      {calls::THREAD_MARK_AS_READ, kInOrder, Serve(&Handlers::ThreadMarkAsRead)},
+      {calls::MARK_ALL_THREADS_READ, kInOrder, Serve(&Handlers::MarkAllThreadsRead)},
+      {calls::MARK_THREADS_AS_OBSERVED, kInOrder, Serve(&Handlers::MarkThreadsAsObserved)},
+      {calls::HIDE_THREAD_SHARE_PROMO, kInOrder, Serve(&Handlers::HideThreadSharePromo)},
+      {calls::MARK_SIGNALS_AS_SEEN, kInOrder, Serve(&Handlers::MarkSignalsAsSeen)},
+      {calls::SET_SIGNALS_READ, kInOrder, Serve(&Handlers::SetSignalsRead)},
 
       // folders/folders.cc
-      {calls::CREATE_CHILD_FOLDER, Serve(&Handlers::CreateChildFolder)},
-      {calls::CREATE_SHARED_FOLDER, Serve(&Handlers::CreateSharedFolder)},
-      {calls::CREATE_COLLECTION, Serve(&Handlers::CreateCollection)},
-      {calls::FOLDER_DELETE_AND_ARCHIVE, Serve(&Handlers::FolderDeleteAndArchive)},
-      {calls::DELETE_FOLDER, Serve(&Handlers::DeleteFolder)},
+      {calls::CREATE_CHILD_FOLDER, kInOrder, Serve(&Handlers::CreateChildFolder)},
+      {calls::CREATE_SHARED_FOLDER, kInOrder, Serve(&Handlers::CreateSharedFolder)},
+      {calls::CREATE_COLLECTION, kInOrder, Serve(&Handlers::CreateCollection)},
+      {calls::FOLDER_DELETE_AND_ARCHIVE, kInOrder, Serve(&Handlers::FolderDeleteAndArchive)},
+      {calls::DELETE_FOLDER, kInOrder, Serve(&Handlers::DeleteFolder)},
 
       // folders/folder_edits.cc
-      {calls::UPDATE_FOLDER, Serve(&Handlers::UpdateFolder)},
-      {calls::MOVE_FOLDER_OBJECT, Serve(&Handlers::MoveFolderObject)},
-      {calls::UPDATE_FOLDER_OBJECT, Serve(&Handlers::UpdateFolderObject)},
-      {calls::SET_FOLDER_WORKGROUP, Serve(&Handlers::SetFolderWorkgroup)},
-      {calls::DELETE_FOLDER_OBJECT, Serve(&Handlers::DeleteFolderObject)},
+      {calls::UPDATE_FOLDER, kInOrder, Serve(&Handlers::UpdateFolder)},
+      {calls::MOVE_FOLDER_OBJECT, kInOrder, Serve(&Handlers::MoveFolderObject)},
+      {calls::UPDATE_FOLDER_OBJECT, kInOrder, Serve(&Handlers::UpdateFolderObject)},
+      {calls::SET_FOLDER_WORKGROUP, kInOrder, Serve(&Handlers::SetFolderWorkgroup)},
+      {calls::DELETE_FOLDER_OBJECT, kInOrder, Serve(&Handlers::DeleteFolderObject)},
 
       // folders/folder_members.cc
-      {calls::UPDATE_FOLDER_MEMBERS, Serve(&Handlers::UpdateFolderMembers)},
+      {calls::UPDATE_FOLDER_MEMBERS, kInOrder, Serve(&Handlers::UpdateFolderMembers)},
 
       // folders/folder_queries.cc
-      {calls::GET_MOVE_TARGET_FOLDERS, Serve(&Handlers::GetMoveTargetFolders)},
-      {calls::FOLDER_CONTAINED_THREAD_COUNT, Serve(&Handlers::FolderContainedThreadCount)},
-      {calls::GET_FOLDER_IDS_BY_ROOT_FOLDER_ID, Serve(&Handlers::GetFolderIdsByRootFolderId)},
+      {calls::GET_MOVE_TARGET_FOLDERS, kAnyOrder, Serve(&Handlers::GetMoveTargetFolders)},
+      {calls::FOLDER_CONTAINED_THREAD_COUNT, kAnyOrder,
+       Serve(&Handlers::FolderContainedThreadCount)},
+      {calls::GET_FOLDER_IDS_BY_ROOT_FOLDER_ID, kAnyOrder,
+       Serve(&Handlers::GetFolderIdsByRootFolderId)},
 
       // folders/pins.cc
-      {calls::PIN, Serve(&Handlers::Pin)},
-      {calls::SIDEBAR_PIN, Serve(&Handlers::SidebarPin)},
+      {calls::PIN, kInOrder, Serve(&Handlers::Pin)},
+      {calls::SIDEBAR_PIN, kInOrder, Serve(&Handlers::SidebarPin)},
 
       // folders/links.cc
-      {calls::RESOLVE_SECRET_PATH, Serve(&Handlers::ResolveSecretPath)},
-      {calls::IS_SAFE_TO_OPEN, Serve(&Handlers::IsSafeToOpen)},
-      {calls::JOIN_THREAD, Serve(&Handlers::JoinThread)},
-      {calls::JOIN_FOLDER, Serve(&Handlers::JoinFolder)},
-      {calls::RECORD_OBJECT_VISIT, Serve(&Handlers::RecordObjectVisit)},
-      {calls::RESOLVE_CHAT_SLUG, Serve(&Handlers::ResolveChatSlug)},
-      {calls::RESOLVE_FOLDER_SLUG, Serve(&Handlers::ResolveFolderSlug)},
+      {calls::RESOLVE_SECRET_PATH, kAnyOrder, Serve(&Handlers::ResolveSecretPath)},
+      {calls::IS_SAFE_TO_OPEN, kAnyOrder, Serve(&Handlers::IsSafeToOpen)},
+      {calls::JOIN_THREAD, kInOrder, Serve(&Handlers::JoinThread)},
+      {calls::JOIN_FOLDER, kInOrder, Serve(&Handlers::JoinFolder)},
+      {calls::RECORD_OBJECT_VISIT, kInOrder, Serve(&Handlers::RecordObjectVisit)},
+      {calls::RESOLVE_CHAT_SLUG, kAnyOrder, Serve(&Handlers::ResolveChatSlug)},
+      {calls::RESOLVE_FOLDER_SLUG, kAnyOrder, Serve(&Handlers::ResolveFolderSlug)},
 
       // people/workgroups.cc
-      {calls::UPDATE_WORKGROUP_MEMBERS, Serve(&Handlers::UpdateWorkgroupMembers)},
-      {calls::CREATE_WORKGROUP, Serve(&Handlers::CreateWorkgroup)},
-      {calls::UPDATE_WORKGROUP, Serve(&Handlers::UpdateWorkgroup)},
-      {calls::MARK_WORKGROUPS_AS_OBSERVED, Serve(&Handlers::MarkWorkgroupsAsObserved)},
-      {calls::PURGE_WORKGROUP, Serve(&Handlers::PurgeWorkgroup)},
+      {calls::UPDATE_WORKGROUP_MEMBERS, kInOrder, Serve(&Handlers::UpdateWorkgroupMembers)},
+      {calls::CREATE_WORKGROUP, kInOrder, Serve(&Handlers::CreateWorkgroup)},
+      {calls::UPDATE_WORKGROUP, kInOrder, Serve(&Handlers::UpdateWorkgroup)},
+      {calls::MARK_WORKGROUPS_AS_OBSERVED, kInOrder, Serve(&Handlers::MarkWorkgroupsAsObserved)},
+      {calls::PURGE_WORKGROUP, kInOrder, Serve(&Handlers::PurgeWorkgroup)},
 
       // people/companies.cc
-      {calls::GET_COMPANY_MEMBER_IDS_BY_USER_IDS, Serve(&Handlers::GetCompanyMemberIdsByUserIds)},
-      {calls::UPDATE_COMPANY_MEMBERS, Serve(&Handlers::UpdateCompanyMembers)},
-      {calls::UPDATE_COMPANY, Serve(&Handlers::UpdateCompany)},
+      {calls::GET_COMPANY_MEMBER_IDS_BY_USER_IDS, kAnyOrder,
+       Serve(&Handlers::GetCompanyMemberIdsByUserIds)},
+      {calls::UPDATE_COMPANY_MEMBERS, kInOrder, Serve(&Handlers::UpdateCompanyMembers)},
+      {calls::UPDATE_COMPANY, kInOrder, Serve(&Handlers::UpdateCompany)},
 
       // people/users.cc
-      {calls::UPDATE_USER, Serve(&Handlers::UpdateUser)},
-      {calls::UPDATE_USER_LIMITED, Serve(&Handlers::UpdateUserLimited)},
+      {calls::UPDATE_USER, kInOrder, Serve(&Handlers::UpdateUser)},
+      {calls::UPDATE_USER_LIMITED, kInOrder, Serve(&Handlers::UpdateUserLimited)},
 
       // people/contacts.cc
-      {calls::SAVE_DEVICE_CONTACTS, Serve(&Handlers::SaveDeviceContacts)},
-      {calls::ADDRESS_BOOK_CONTACT_GET, Serve(&Handlers::AddressBookContactGet)},
-      {calls::CONTACT_GET, Serve(&Handlers::ContactGet)},
-      {calls::REMOVE_CONTACT, Serve(&Handlers::RemoveContact)},
-      {calls::GET_HOVERCARD_INFO, Serve(&Handlers::GetHovercardInfo)},
+      {calls::SAVE_DEVICE_CONTACTS, kAnyOrder, Serve(&Handlers::SaveDeviceContacts)},
+      {calls::ADDRESS_BOOK_CONTACT_GET, kAnyOrder, Serve(&Handlers::AddressBookContactGet)},
+      {calls::CONTACT_GET, kAnyOrder, Serve(&Handlers::ContactGet)},
+      {calls::REMOVE_CONTACT, kInOrder, Serve(&Handlers::RemoveContact)},
+      {calls::GET_HOVERCARD_INFO, kAnyOrder, Serve(&Handlers::GetHovercardInfo)},
 
       // documents/documents.cc
-      {calls::CREATE_DOCUMENT, Serve(&Handlers::CreateDocument)},
-      {calls::UPDATE_DOCUMENT, Serve(&Handlers::UpdateDocument)},
-      {calls::DELETE_DOCUMENT, Serve(&Handlers::DeleteDocument)},
-      {calls::TOGGLE_SECTION_CHECKED_STATE, Serve(&Handlers::ToggleSectionCheckedState)},
+      {calls::CREATE_DOCUMENT, kInOrder, Serve(&Handlers::CreateDocument)},
+      {calls::UPDATE_DOCUMENT, kInOrder, Serve(&Handlers::UpdateDocument)},
+      {calls::DELETE_DOCUMENT, kInOrder, Serve(&Handlers::DeleteDocument)},
+      {calls::TOGGLE_SECTION_CHECKED_STATE, kInOrder, Serve(&Handlers::ToggleSectionCheckedState)},
 
       // documents/editor.cc
-      {calls::UPDATE_FROM_EDITOR, Serve(&Handlers::UpdateFromEditor)},
-      {calls::GET_EDITOR_DIAGNOSTIC_REPORT, Serve(&Handlers::GetEditorDiagnosticReport)},
-      {calls::RECORD_EDITOR_LOAD, Serve(&Handlers::RecordEditorLoad)},
-      {calls::SAVE_LOCAL_DOCUMENT_SNAPSHOT, Serve(&Handlers::SaveLocalDocumentSnapshot)},
-      {calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, Serve(&Handlers::GetLocalDocumentSnapshots)},
+      {calls::UPDATE_FROM_EDITOR, kInOrder, Serve(&Handlers::UpdateFromEditor)},
+      {calls::GET_EDITOR_DIAGNOSTIC_REPORT, kAnyOrder, Serve(&Handlers::GetEditorDiagnosticReport)},
+      {calls::RECORD_EDITOR_LOAD, kAnyOrder, Serve(&Handlers::RecordEditorLoad)},
+      {calls::SAVE_LOCAL_DOCUMENT_SNAPSHOT, kAnyOrder, Serve(&Handlers::SaveLocalDocumentSnapshot)},
+      {calls::GET_LOCAL_DOCUMENT_SNAPSHOTS, kAnyOrder, Serve(&Handlers::GetLocalDocumentSnapshots)},
 
       // documents/elements.cc
-      {calls::GET_ELEMENT_FRAME, Serve(&Handlers::GetElementFrame)},
-      {calls::GET_ELEMENT_RESOURCE_FILE_PATH, Serve(&Handlers::GetElementResourceFilePath)},
-      {calls::DEBUG_ELEMENT_CONFIG, Serve(&Handlers::DebugElementConfig)},
+      {calls::GET_ELEMENT_FRAME, kAnyOrder, Serve(&Handlers::GetElementFrame)},
+      {calls::GET_ELEMENT_RESOURCE_FILE_PATH, kAnyOrder,
+       Serve(&Handlers::GetElementResourceFilePath)},
+      {calls::DEBUG_ELEMENT_CONFIG, kAnyOrder, Serve(&Handlers::DebugElementConfig)},
 
       // people/tasks.cc
-      {calls::UPDATE_TASKS, Serve(&Handlers::UpdateTasks)},
+      {calls::UPDATE_TASKS, kInOrder, Serve(&Handlers::UpdateTasks)},
 
       // lookups.cc
-      {calls::GET_THREAD_ID_FOR_DOC_ID, Serve(&Handlers::GetThreadIdForDocId)},
-      {calls::SEARCH_AUTOCOMPLETE, Serve(&Handlers::SearchAutocomplete)},
-      {calls::GET_THREAD_IDS_WITH_TABLES_FROM_LIST,
+      {calls::GET_THREAD_ID_FOR_DOC_ID, kAnyOrder, Serve(&Handlers::GetThreadIdForDocId)},
+      {calls::SEARCH_AUTOCOMPLETE, kAnyOrder, Serve(&Handlers::SearchAutocomplete)},
+      {calls::GET_THREAD_IDS_WITH_TABLES_FROM_LIST, kAnyOrder,
        Serve(&Handlers::GetThreadIdsWithTablesFromList)},
-      {calls::GET_DOC_PHRASES, Serve(&Handlers::GetDocPhrases)},
+      {calls::GET_DOC_PHRASES, kAnyOrder, Serve(&Handlers::GetDocPhrases)},
   };
-  const auto found = servers.find(handler);
-  return found != servers.end() ? &found->second : nullptr;
+  const auto found = std::ranges::find(rows, handler, &Row::handler);
+  return found != rows.end() ? &*found : nullptr;
 }
 
 }  // namespace
@@ -216,19 +235,24 @@ Handlers::Handlers(Database* database, Application* application)
 
 Handlers::~Handlers() = default;
 
+bool Handlers::RunsInOrder(calls::Handler handler) {
+  const Row* const row = FindRow(handler);
+  return row != nullptr && row->turn == kInOrder;
+}
+
 bool Handlers::Call(calls::Handler handler, const std::string& request,
                     std::string* serialized_response, Changes* changes, bool pblite) {
   if (!calls::Handler_IsValid(handler)) return false;
   const std::string& name = calls::Handler_Name(handler);
-  const Server* const server = FindServer(handler);
-  if (server == nullptr) {
+  const Row* const row = FindRow(handler);
+  if (row == nullptr) {
     LOG(ERROR) << "Handler not implemented: " << name;
     return false;
   }
   CHECK(serialized_response);
   CHECK(serialized_response->empty());
 
-  const Outcome outcome = (*server)(this, request, serialized_response, changes, pblite);
+  const Outcome outcome = row->server(this, request, serialized_response, changes, pblite);
   if (outcome == Outcome::kBadRequest) {
     // Not the text: it may hold a secret path or an invite code.
     LOG(ERROR) << "Could not parse " << name << " handler request: " << request.size() << " bytes";

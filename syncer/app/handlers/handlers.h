@@ -36,6 +36,10 @@ class Handlers {
   bool Call(calls::Handler handler, const std::string& request, std::string* response,
             Changes* changes, bool pblite);
 
+  // Whether a window's calls of it must run one after another, with those of all such handlers, in
+  // the order in which they came. None of them waits for the service.
+  static bool RunsInOrder(calls::Handler handler);
+
   ObjectLoader* object_loader() { return &object_loader_; }
   void StartObjectLoader() { object_loader_.Start(); }
   void StopObjectLoader() { object_loader_.Stop(); }
