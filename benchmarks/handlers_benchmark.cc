@@ -134,6 +134,12 @@ struct Chats {
   Account small;
 };
 
+// What Reset overwrites stays in leveldb's memory, where each later turn must step over it. So the
+// chats are made anew after three turns, of which the first is cold. Read the median's line.
+void OnFreshChats(benchmark::internal::Benchmark* benchmark) {
+  benchmark->Iterations(3)->Repetitions(9)->ReportAggregatesOnly();
+}
+
 template <typename Messages>
 void InLongChat(benchmark::State& state, const std::string& request) {
   Chats chats;
@@ -144,17 +150,17 @@ void InLongChat(benchmark::State& state, const std::string& request) {
 void SendMessage(benchmark::State& state) {
   InLongChat<calls::SendMessage>(state, "message { thread_id: $chat text: 'Hi' }");
 }
-BENCHMARK(SendMessage)->Iterations(100);
+BENCHMARK(SendMessage)->Apply(OnFreshChats);
 
 void ThreadMarkAsRead(benchmark::State& state) {
   InLongChat<calls::ThreadMarkAsRead>(state, "thread_id: $chat");
 }
-BENCHMARK(ThreadMarkAsRead)->Iterations(100);
+BENCHMARK(ThreadMarkAsRead)->Apply(OnFreshChats);
 
 void GetMessagingPresence(benchmark::State& state) {
   InLongChat<calls::GetMessagingPresence>(state, "thread_id: $chat is_messaging: true");
 }
-BENCHMARK(GetMessagingPresence)->Iterations(100);
+BENCHMARK(GetMessagingPresence)->Apply(OnFreshChats);
 
 // In a folder of 10,000 entries, and in one of 100.
 template <typename Messages>

@@ -134,10 +134,11 @@ class BadDays {
     for (const auto& device : devices_) device->Push(push);
   }
 
+  // All against one reading: an upload may land between two devices, and leave the first behind.
   bool InStep() {
-    return std::ranges::all_of(devices_, [&](const auto& device) {
-      return IsInStep(*device, service_.Put(Payload()).compound_recipe3_checksum(), lost_root_ids_);
-    });
+    const uint64_t checksum = service_.Put(Payload()).compound_recipe3_checksum();
+    return std::ranges::all_of(
+        devices_, [&](const auto& device) { return IsInStep(*device, checksum, lost_root_ids_); });
   }
 
   // The checksums are left alone for five minutes after a match.

@@ -2,6 +2,7 @@
 
 #include <google/protobuf/stubs/strutil.h>
 
+#include <chrono>
 #include <functional>
 #include <iostream>
 #include <stdexcept>
@@ -22,6 +23,7 @@ void InBackground(const std::function<void()>& step) { std::thread(step).join();
 }  // namespace
 
 void Machine::Open() {
+  closing_ = false;
   engine_ = std::make_unique<ApplicationBridge>();
   AssignCallbacks();
   const ApplicationBridge::InitStatus status = engine_->Initialize(
@@ -33,6 +35,10 @@ void Machine::Open() {
 
   window_ = engine_->CreateNativeBridge(/*hWnd=*/1);
   window_->ToJsMessageDelegate = [this](const std::string& script, bool /*blocking*/) {
+    web_view_.RunScript(FromBase64(script));
+  };
+  // For all of the user's windows, of which there is one.
+  window_->UpdateWithHandlerChangesDelegate = [this](const std::string& script) {
     web_view_.RunScript(FromBase64(script));
   };
   web_view_.post_to_host = [this](const std::string& text, int code) {
@@ -62,14 +68,42 @@ void Machine::Connect() {
   service_->OpenWebsocket(name_, [this](const std::string& frame, bool notify) {
     InBackground([&] { engine_->UpdateFromWebsocket(frame, notify); });
   });
-  InBackground([this] { engine_->StartUpdating(/*update_inbox=*/true); });
+  catching_up_.push_back(std::async(std::launch::async, [this] { CatchUp(); }));
+}
+
+// StartUpdating(true) would wait for the inbox under the lock, and so hold up Close. An empty
+// replica gets its inbox first, or the loops would fetch the whole account beside it.
+void Machine::CatchUp() {
+  const bool has_inbox = engine_->DatabaseIsEmpty() && engine_->UpdateInbox();
+  {
+    const std::lock_guard lock(start_stop_mutex_);
+    if (closing_) return;
+    engine_->StartUpdating(/*update_inbox=*/false);
+  }
+  if (!has_inbox) engine_->UpdateInbox();
+}
+
+void Machine::WaitForInbox() { catching_up_.back().wait(); }
+
+void Machine::StopUpdating() {
+  const std::lock_guard lock(start_stop_mutex_);
+  closing_ = true;
+  engine_->StopUpdating(false, false);
 }
 
 void Machine::Close() {
   if (!engine_) return;
   service_->CloseWebsocket(name_);
-  InBackground([this] { engine_->StopUpdating(false, false); });
-  if (window_) window_->ShutDown();
+  InBackground([this] {
+    StopUpdating();
+    // A stop cuts short only the requests that have begun.
+    for (const std::future<void>& step : catching_up_) {
+      while (step.wait_for(std::chrono::milliseconds(100)) == std::future_status::timeout)
+        StopUpdating();
+    }
+    if (window_) window_->ShutDown();
+  });
+  catching_up_.clear();
   window_.reset();
   engine_.reset();
 }

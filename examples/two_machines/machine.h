@@ -1,6 +1,7 @@
 #ifndef EXAMPLES_TWO_MACHINES_MACHINE_H_
 #define EXAMPLES_TWO_MACHINES_MACHINE_H_
 
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -22,6 +23,8 @@ class Machine {
   // The user starts the program, and ends it. Only what is on the disk stays between the two.
   void Open();
   void Close();
+  // Open doesn't wait for the network. This does, until the inbox has come or failed.
+  void WaitForInbox();
 
   void LoseNetwork();
   void RegainNetwork();
@@ -33,6 +36,9 @@ class Machine {
  private:
   void AssignCallbacks();
   void Connect();
+  // These two run in the background.
+  void CatchUp();
+  void StopUpdating();
 
   Service* const service_;
   const std::string name_;  // also its session token
@@ -42,9 +48,14 @@ class Machine {
   std::mutex notifications_mutex_;
   std::vector<std::string> notifications_;
 
+  // No start may run beside another or a stop, nor follow the stop that closes.
+  std::mutex start_stop_mutex_;
+  bool closing_ = false;
+
   // While the program is open.
   std::unique_ptr<ApplicationBridge> engine_;
   std::unique_ptr<NativeBridge> window_;
+  std::vector<std::future<void>> catching_up_;  // one for each connection
 };
 
 #endif  // EXAMPLES_TWO_MACHINES_MACHINE_H_

@@ -44,6 +44,8 @@ class Story {
     Say("1. Ada signs in on her laptop and on her desktop. Each fetches a replica of her account.");
     laptop_.Open();
     desktop_.Open();
+    laptop_.WaitForInbox();
+    desktop_.WaitForInbox();
     const Lines inbox = {"Ben Okafor", "Travel plans"};
     Show("The laptop's inbox:", Titles(on_laptop_.Inbox()), inbox);
     Show("The desktop's inbox:", Titles(on_desktop_.Inbox()), inbox);

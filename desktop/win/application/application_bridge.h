@@ -28,16 +28,18 @@ class UnsavedChanges;
 //
 //   once    InitializeLogging, SetMainThread, DeviceVersion::Init
 //   start   assign the six callbacks, Initialize, InitializeIndexes, CreateNativeBridge for each
-//           window, StartUpdating
+//           window
+//   online  StartUpdating(false), UpdateInbox; while DatabaseIsEmpty, the inbox first
 //   stop    StopUpdating, NativeBridge::ShutDown for each window, Destroy
 //   once    WaitForWorkers, before main ends
 //
 // Texts are UTF-8, and what isn't becomes U+FFFD; paths and bytes stay as they are. A "script" is
 // one line of JavaScript, in base64, for the host to decode and run in a window's web view.
 //
-// Each operation names its thread. "Background" is any but the main one; a call on the wrong thread
-// ends the process. Until Initialize has returned OK, and after Destroy, operations do nothing and
-// return false, empty or null.
+// Each operation names its thread. "Background" is any but the main one. A call on the wrong thread
+// ends the process, except that StopUpdating only warns and WaitForWorkers doesn't check. Until
+// Initialize has returned OK, and after Destroy, this bridge's operations do nothing and return
+// false, empty or null.
 class ApplicationBridge {
  public:
   enum class InitStatus {
@@ -118,10 +120,11 @@ class ApplicationBridge {
   ApplicationBridge(const ApplicationBridge&) = delete;
   ApplicationBridge& operator=(const ApplicationBridge&) = delete;
 
-  // Opens the user's replica in the directory, which must exist; needs no network. The service's
-  // addresses come from host_data, a serialised host record, or where that is empty from the last
-  // four arguments. Throws std::invalid_argument where a callback isn't assigned. After a failure
-  // other than HOST_READ_ERROR, only Destroy may follow. Main thread.
+  // Opens the user's replica in the directory, which must exist and should be the user's alone
+  // (0700); needs no network. The service's addresses come from host_data, a serialised host
+  // record, or where that is empty from the last four arguments. Throws std::invalid_argument where
+  // a callback isn't assigned. After a failure other than HOST_READ_ERROR, only Destroy may follow.
+  // Main thread.
   InitStatus Initialize(const std::string& directory, const std::string& user_id,
                         const std::string& session_token, const std::string& user_agent,
                         const std::string& system_version, int build_number,
@@ -134,29 +137,33 @@ class ApplicationBridge {
   // The bridge of one window, whose handle tells it from the user's others. Any thread.
   std::unique_ptr<NativeBridge> CreateNativeBridge(std::intptr_t hWnd);
 
-  // Keeps the replica in step from now on; with update_inbox, waits for the inbox first.
-  // Background, and never two of the three that start and stop at once.
+  // Keeps the replica in step from now on. Background, and never two of the three that start and
+  // stop at once. So with update_inbox, which waits for the inbox first, a stalled network holds up
+  // a stop for a minute: prefer UpdateInbox.
   void StartUpdating(bool update_inbox);
   // For an account without a window: uploads edits, and asks for news now and then. Background.
   void StartBackgroundUpdating();
   // Cancels requests and stops the background work, but for what the flags keep. It can be started
   // again. Background; the main thread gets a warning in the log.
   void StopUpdating(bool continue_saving_payloads, bool continue_background_loops);
-  // Fetches the inbox; true when it is in the replica. Background.
+  // Fetches the inbox; true when it is in the replica. StopUpdating cuts it short once it has
+  // begun. Background.
   bool UpdateInbox();
 
   // Stops and closes everything; unsent edits stay in the replica for the next start. Any thread,
-  // once all windows are shut down and no other thread is inside an operation.
+  // once all windows are shut down and no other thread is inside an operation. After it a window's
+  // bridge may only be deleted: its operations would use freed memory.
   void Destroy();
   // The same as Destroy.
   void Dispose() { Destroy(); }
 
   // The websocket, which the host owns -----------------------------------------------------------
 
-  // Applies one frame; only those with notify raise notifications. Its callbacks come before it
-  // returns. False where it can't be read or stored. Background, in the order of the frames.
+  // Applies one frame, a serialised proto.api.SyncerResponse. With notify the host says that it is
+  // a notification push: only those raise notifications. Its callbacks come before it returns.
+  // False where it can't be read or stored. Background, in the order of the frames.
   bool UpdateFromWebsocket(const std::string& message, bool notify);
-  // The connection is gone, so nobody counts as present any more. Any thread.
+  // The connection is gone, so nobody counts as present any more. Any thread, after its last frame.
   void WebsocketDisconnected();
 
   // Queries --------------------------------------------------------------------------------------

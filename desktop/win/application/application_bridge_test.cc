@@ -330,6 +330,24 @@ TEST_F(ApplicationBridgeTest, UploadsThatKeepFailingAreToldUntilOneWorks) {
   ExpectRecord(told[1], "");
 }
 
+TEST_F(ApplicationBridgeTest, AStopKeepsWhatEachFlagNames) {
+  const auto was_asked = [&](const std::string& path) {
+    return WaitUntil([&] { return !service_.server().Requests(path).empty(); });
+  };
+  host_.StartUpdating(false);
+  host_.InBackground([&] { host_->StopUpdating(/*continue_saving_payloads=*/true, false); });
+  ASSERT_TRUE(window_->Call<proto::handlers::SendMessage>(
+      proto::handlers::SEND_MESSAGE,
+      Text<proto::handlers::SendMessage::Request>("message { thread_id: $chat text: 'Yes' }")));
+  ASSERT_TRUE(was_asked("/2/save-payloads"));
+
+  host_.StartUpdating(false);
+  host_.InBackground([&] { host_->StopUpdating(false, /*continue_background_loops=*/true); });
+  ids_["url"] = service_.AddBulkPayload(Payload());
+  ASSERT_TRUE(host_.Push(Text<SyncerResponse>("resources { type: PAYLOADS url: $url }")));
+  EXPECT_TRUE(was_asked("/bulk/0"));
+}
+
 TEST_F(ApplicationBridgeTest, TellsACompanyWithoutANameFromNone) {
   EXPECT_EQ(host_->GetCompanyName(), std::nullopt);
   Arrive("users { id: $me company_data { name: '' } }");

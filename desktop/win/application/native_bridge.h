@@ -186,7 +186,10 @@ class NativeBridge {
 
   // Refuses further messages, and waits until those that came before are done and answered. A call
   // that waits for the service can take a minute; StopUpdating cuts it short. A second ShutDown
-  // does nothing. Any thread, but none that a callback waits for.
+  // does nothing. Any thread but the user interface's, and none that a callback waits for.
+  //
+  // After ApplicationBridge::Destroy this bridge may only be deleted: any operation, such as a late
+  // ImportedFile, may use freed memory.
   void ShutDown();
   // Runs ShutDown, as the destructor does. No operation may follow.
   void Dispose() { ShutDown(); }

@@ -1,5 +1,8 @@
 #include "syncer/core/base/timestamp.h"
 #include "testing/bridge_fixture.h"
+#include "testing/settable_clock.h"
+#include "testing/signed_in_user.h"
+#include "testing/wait_until.h"
 
 namespace syncer::testing {
 namespace {
@@ -173,6 +176,39 @@ TEST_F(BridgeOperationsTest, EveryExportAndPrintIsAnswered) {
     ExpectAnswer(7, "export_to_file { success: false }");
     Send("PRINT_DOCUMENT", "print_document { document_id: " + id + " }");
     ExpectAnswer(7, "print_document { success: false }");
+  }
+}
+
+// Typing waits for a while after an upload: here for ever, as the clock stands still.
+TEST(BridgeUploadTest, AnExportOrAPrintSendsWhatWasTyped) {
+  const SettableClock clock;
+  SignedInUser user;
+  const Host host;
+  NativeBridge bridge(user.engine.database.database.get(), user.engine.application.get(), "", "", 0,
+                      &host);
+  size_t keystrokes = 0;
+  const auto type = [&] {
+    ASSERT_TRUE(user.Call<calls::UpdateFromEditor>(
+        "thread_id: $thread document_id: $document document_data { sections { id: $section"
+        " sequence: " +
+        std::to_string(user.Stored<Section>("section").sequence()) + " content { text { text: '" +
+        std::to_string(++keystrokes) + "' } } } }"));
+  };
+  // The host hears when an upload begins, and when the loop has found nothing more.
+  const auto each_was_uploaded = [&] {
+    return user.engine.host.heard().saving.size() == 2 * keystrokes;
+  };
+  type();
+  user.engine.application->StartBackgroundUpdating();
+  ASSERT_TRUE(WaitUntil(each_was_uploaded));
+
+  for (const char* request : {"op: EXPORT_TO_FILE export_to_file { document_id: $document }",
+                              "op: PRINT_DOCUMENT print_document { document_id: $document }"}) {
+    type();
+    std::string text;
+    CHECK(FromText<FromJs>(user.ids.Expand(request)).SerializePartialToPbLiteString(&text));
+    bridge.handleMessagePbLiteWithCode(text, 0);
+    ASSERT_TRUE(WaitUntil(each_was_uploaded)) << request;
   }
 }
 

@@ -10,6 +10,7 @@ namespace {
 using ::testing::ElementsAre;
 using testing::HasFields;
 using testing::TestId;
+using ::testing::UnorderedElementsAre;
 
 class WorkgroupsTest : public ::testing::Test, public testing::SignedInUser {
  protected:
@@ -46,7 +47,10 @@ TEST_F(WorkgroupsTest, ANewWorkgroupIsEditedAcrossItsUpload) {
   EXPECT_THAT(workgroup.dirty(), ElementsAre(6, 14, 43, 49));
   EXPECT_FALSE(workgroup.has_name());
   EXPECT_EQ(workgroup.invite_link().updated_by(), ids["me"]);
-  EXPECT_EQ(Listed<WorkgroupMember>("WorkgroupMember/" + workgroup.id()).size(), 2u);
+  EXPECT_THAT(
+      Listed<WorkgroupMember>("WorkgroupMember/" + workgroup.id()),
+      UnorderedElementsAre(HasFields(ids.Expand("user_id: $friend")),
+                           HasFields(ids.Expand("user_id: $me badge_settings {} dirty: 14"))));
   ASSERT_TRUE(Call<calls::MarkWorkgroupsAsObserved>("workgroup_ids: $new"));
   ASSERT_EQ(Stored<User>("me").workgroup_observations_size(), 1);
   EXPECT_EQ(Stored<User>("me").workgroup_observations(0).workgroup_id(), workgroup.id());
