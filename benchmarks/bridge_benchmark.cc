@@ -143,7 +143,7 @@ void AskDirectly(Handlers* handlers, const FromJs& message, Samples* engine, Sam
 void Answer(benchmark::State& state, FromJs (*make_message)(int)) {
   Window window;
   std::binary_semaphore done(0);
-  ThreadPool waiting_thread(1);
+  platform::ThreadPool waiting_thread(1);
   Samples whole, engine, scripts, hand_over;
   int number = 0;
   for (auto _ : state) {

@@ -149,5 +149,5 @@ int main(int argc, char** argv) {
   DeviceVersion::Init("1.0", 1, "benchmark", "");
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
-  HttpRequest::WaitForWorkers();
+  syncer::HttpRequest::WaitForWorkers();
 }

@@ -19,3 +19,7 @@ install(TARGETS workspace_engine EXPORT workspace_engine-targets
         FILE_SET HEADERS DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/workspace_engine)
 install(EXPORT workspace_engine-targets DESTINATION ${package})
 install(FILES cmake/workspace_engine-config.cmake DESTINATION ${package})
+
+# For the authors of pages, and of a service.
+install(DIRECTORY proto/ DESTINATION ${CMAKE_INSTALL_DATADIR}/workspace_engine/proto
+        FILES_MATCHING PATTERN "*.proto" PATTERN pblite EXCLUDE)

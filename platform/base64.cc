@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+namespace platform {
+
 std::string Base64Encode(const std::string& data) {
   static constexpr char kAlphabet[] =
       "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -21,3 +23,5 @@ std::string Base64Encode(const std::string& data) {
   }
   return out;
 }
+
+}  // namespace platform

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace platform {
+
 TEST(Base64Test, Encode) {
   const std::pair<std::string, std::string> kCases[] = {
       {"", ""},        {"f", "Zg=="},          {"fo", "Zm8="},
@@ -9,3 +11,5 @@ TEST(Base64Test, Encode) {
   };
   for (const auto& [data, text] : kCases) EXPECT_EQ(Base64Encode(data), text);
 }
+
+}  // namespace platform

@@ -4,6 +4,8 @@
 #include <condition_variable>
 #include <mutex>
 
+namespace platform {
+
 // Counts the calls that are inside an object, so that it can refuse new ones and wait for the rest.
 class CallGate {
  public:
@@ -42,5 +44,7 @@ class CallGate {
   bool closed_ = false;
   int inside_ = 0;
 };
+
+}  // namespace platform
 
 #endif  // PLATFORM_CALL_GATE_H_

@@ -7,6 +7,8 @@
 
 #include "platform/utf8.h"
 
+namespace platform {
+
 void WriteConsoleLine(std::string_view text, ConsoleColor color) {
   std::string line = ValidUtf8(text);
   if (color != ConsoleColor::kDefault && isatty(STDOUT_FILENO))
@@ -15,3 +17,5 @@ void WriteConsoleLine(std::string_view text, ConsoleColor color) {
   std::fwrite(line.data(), 1, line.size(), stdout);
   std::fflush(stdout);
 }
+
+}  // namespace platform

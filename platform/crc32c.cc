@@ -2,6 +2,7 @@
 
 #include <array>
 
+namespace platform {
 namespace {
 
 // Table n tells what a byte adds when n more follow it: that takes sixteen bytes in a step.
@@ -34,3 +35,5 @@ uint32_t Crc32c(std::string_view data) {
   for (const char byte : data) crc = crc >> 8 ^ kTables[0][static_cast<uint8_t>(byte ^ crc)];
   return ~crc;
 }
+
+}  // namespace platform

@@ -4,6 +4,7 @@
 
 #include <string>
 
+namespace platform {
 namespace {
 
 TEST(Crc32cTest, KnownValues) {
@@ -14,3 +15,4 @@ TEST(Crc32cTest, KnownValues) {
 }
 
 }  // namespace
+}  // namespace platform

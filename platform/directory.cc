@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <memory>
 
+namespace platform {
+
 DirectoryListing ReadDirectory(const std::string& path) {
   DirectoryListing listing;
   const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path.c_str()), closedir);
@@ -23,3 +25,5 @@ DirectoryListing ReadDirectory(const std::string& path) {
   listing.error = errno;
   return listing;
 }
+
+}  // namespace platform

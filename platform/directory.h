@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+namespace platform {
+
 struct DirectoryEntry {
   std::string name;
   bool is_directory = false;
@@ -19,5 +21,7 @@ struct DirectoryListing {
 };
 
 DirectoryListing ReadDirectory(const std::string& path);
+
+}  // namespace platform
 
 #endif  // PLATFORM_DIRECTORY_H_

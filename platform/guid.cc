@@ -3,6 +3,8 @@
 #include <cstdio>
 #include <random>
 
+namespace platform {
+
 std::string NewGuid() {
   std::random_device random;
   unsigned words[4];
@@ -14,3 +16,5 @@ std::string NewGuid() {
                 words[1] & 0xffff, words[2] >> 16, words[2] & 0xffff, words[3]);
   return text;
 }
+
+}  // namespace platform

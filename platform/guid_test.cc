@@ -4,6 +4,7 @@
 
 #include <set>
 
+namespace platform {
 namespace {
 
 TEST(GuidTest, AreOfVersionFourAndDiffer) {
@@ -17,3 +18,4 @@ TEST(GuidTest, AreOfVersionFourAndDiffer) {
 }
 
 }  // namespace
+}  // namespace platform

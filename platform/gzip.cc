@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+namespace platform {
 namespace {
 
 constexpr int kGzipWindowBits = 15 + 16;  // 16 asks for gzip's header and checksum
@@ -53,3 +54,5 @@ bool Gunzip(const std::string& data, std::string* out, size_t max_size) {
   inflateEnd(&stream);
   return result == Z_STREAM_END && stream.avail_in == 0;
 }
+
+}  // namespace platform

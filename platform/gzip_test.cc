@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+namespace platform {
+
 TEST(GzipTest, ComesBackWhole) {
   std::string noise;
   uint32_t value = 1;
@@ -15,3 +17,5 @@ TEST(GzipTest, ComesBackWhole) {
     EXPECT_FALSE(Gunzip(gzipped + "x", &back));
   }
 }
+
+}  // namespace platform

@@ -5,6 +5,8 @@
 #include <locale>
 #include <sstream>
 
+namespace platform {
+
 std::string FormatLocalTime(const char* format) {
   const std::time_t now = std::time(nullptr);
   std::tm local;
@@ -14,3 +16,5 @@ std::string FormatLocalTime(const char* format) {
   text << std::put_time(&local, format);
   return text.str();
 }
+
+}  // namespace platform

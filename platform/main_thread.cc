@@ -1,5 +1,6 @@
 #include "platform/main_thread.h"
 
+namespace platform {
 namespace {
 
 thread_local bool is_main_thread = false;
@@ -9,3 +10,5 @@ thread_local bool is_main_thread = false;
 void MarkMainThread() { is_main_thread = true; }
 
 bool OnMainThread() { return is_main_thread; }
+
+}  // namespace platform

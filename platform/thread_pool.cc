@@ -3,6 +3,8 @@
 #include <system_error>
 #include <utility>
 
+namespace platform {
+
 void ThreadPool::Post(std::function<void()> task) {
   std::unique_lock lock(mutex_);
   // A task that waits already has a claim on an idle thread.
@@ -47,3 +49,5 @@ void ThreadPool::Work() {
     ++idle_;
   }
 }
+
+}  // namespace platform

@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+namespace platform {
+
 // Runs each task once, on an idle thread or else on a new one: a task waits for another only where
 // all the threads that are allowed are busy. Tasks start in the order in which they came, so a pool
 // of one thread runs them one after another.
@@ -37,5 +39,7 @@ class ThreadPool {
   size_t idle_ = 0;
   bool finishing_ = false;
 };
+
+}  // namespace platform
 
 #endif  // PLATFORM_THREAD_POOL_H_

@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 
+namespace platform {
 namespace {
 
 TEST(ThreadPoolThreadsTest, NoTaskWaitsForAnotherBelowTheBound) {
@@ -42,3 +43,4 @@ TEST(ThreadPoolThreadsTest, OneThreadRunsAllInOrderBeforeThePoolGoes) {
 }
 
 }  // namespace
+}  // namespace platform

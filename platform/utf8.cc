@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <cstring>
 
+namespace platform {
 namespace {
 
 // The well-formed sequences of RFC 3629. The limits of the second byte rule out surrogates, forms
@@ -66,3 +67,5 @@ std::string ValidUtf8(std::string_view text) {
   result.append(text, copied);
   return result;
 }
+
+}  // namespace platform

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+namespace platform {
 namespace {
 
 TEST(Utf8Test, KeepsWhatIsValid) {
@@ -36,3 +37,4 @@ TEST(Utf8Test, FindsABadByteAnywhereInALongText) {
 }
 
 }  // namespace
+}  // namespace platform

@@ -31,7 +31,7 @@ class LogTail {
   }
 
  private:
-  const std::string mark_ = NewGuid();
+  const std::string mark_ = platform::NewGuid();
 };
 
 // For the bridges' tests: a host that has synced SignedInAccount, with one window. No loop runs.

@@ -67,7 +67,7 @@ bool ReadRequest(int connection, std::string* buffer, HttpServer::Request* reque
   buffer->erase(0, size);
   const auto encoding = request->headers.find("content-encoding");
   if (encoding == request->headers.end()) return true;
-  return Gunzip(std::string(request->body), &request->body);
+  return platform::Gunzip(std::string(request->body), &request->body);
 }
 
 }  // namespace
@@ -150,7 +150,7 @@ bool HttpServer::Answer(int connection, const Request& request) {
 
   std::string head = "HTTP/1.1 " + std::to_string(status) + " -\r\n" + reply.headers;
   if (reply.gzip) {
-    body = Gzip(body);
+    body = platform::Gzip(body);
     head += "Content-Encoding: gzip\r\n";
   }
   if (!keep_alive) head += "Connection: close\r\n";

@@ -109,12 +109,12 @@ ApplicationBridge::InitStatus TestHost::Initialize(const std::string& host_data)
 void TestHost::Open() {
   CHECK(Initialize() == ApplicationBridge::InitStatus::OK && bridge_.InitializeIndexes());
   const std::lock_guard lock(mutex_);
-  websocket_ = std::make_unique<ThreadPool>(1);
+  websocket_ = std::make_unique<platform::ThreadPool>(1);
 }
 
 void TestHost::Close() {
   std::unique_lock lock(mutex_);
-  std::unique_ptr<ThreadPool> websocket = std::move(websocket_);
+  std::unique_ptr<platform::ThreadPool> websocket = std::move(websocket_);
   lock.unlock();
   websocket.reset();
   StopUpdating();

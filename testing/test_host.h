@@ -142,7 +142,7 @@ class TestHost {
   mutable std::condition_variable answered_;
   std::vector<HostCall> calls_;
   std::map<std::pair<int, int>, HostCall> answers_;  // by window and request id
-  std::unique_ptr<ThreadPool> websocket_;            // while it is open
+  std::unique_ptr<platform::ThreadPool> websocket_;  // while it is open
 
   ApplicationBridge bridge_;
   int last_handle_ = 0;

@@ -96,7 +96,7 @@ class HostileInputTest : public ::testing::Test {
     (*window_)->handleMessagePbLiteWithCode(text, message->op());
     const bool awaited =
         message->op() == FromJs::LOAD_DATA || message->op() == FromJs::CALL_HANDLER;
-    if (!awaited || !FromJs().ParsePartialFromPbLiteString(ValidUtf8(text))) return {};
+    if (!awaited || !FromJs().ParsePartialFromPbLiteString(platform::ValidUtf8(text))) return {};
     ++answered_;
     return window_->AwaitAnswer(last_request_id_);
   }

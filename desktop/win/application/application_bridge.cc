@@ -23,6 +23,10 @@
 
 namespace {
 
+using platform::ValidUtf8;
+using syncer::Base64Text;
+using syncer::HostScript;
+using syncer::NetworkUpdate;
 using InitStatus = ApplicationBridge::InitStatus;
 
 // Names the store; requests go to the host record's address.
@@ -96,11 +100,11 @@ InitStatus OpenFailure(const leveldb::Status& status) {
 
 }  // namespace
 
-void ApplicationBridge::InitializeLogging() { InitializeLogChannels(); }
+void ApplicationBridge::InitializeLogging() { syncer::InitializeLogChannels(); }
 
 void ApplicationBridge::Log(int level, const std::string& file, int line,
                             const std::string& function, const std::string& message) {
-  LogFromHost(level, file, line, function, message);
+  syncer::LogFromHost(level, file, line, function, message);
 }
 
 std::string ApplicationBridge::GenerateDiagnostic() { return diagnostic::GenerateFile(); }
@@ -108,19 +112,19 @@ std::string ApplicationBridge::GenerateDiagnostic() { return diagnostic::Generat
 void ApplicationBridge::SetMainThread() {
   const bool once = main_thread_.exchange(true);
   CHECK(!once);
-  MarkMainThread();
+  platform::MarkMainThread();
 }
 
 bool ApplicationBridge::IsMainThread() {
   CHECK(main_thread_);
-  return OnMainThread();
+  return platform::OnMainThread();
 }
 
 bool ApplicationBridge::WipeDatabase(const std::string& user_id, const std::string& directory) {
   return syncer::Database::WipeDatabase(ValidUtf8(user_id), directory, kDefaultServerUrl);
 }
 
-void ApplicationBridge::WaitForWorkers() { HttpRequest::WaitForWorkers(); }
+void ApplicationBridge::WaitForWorkers() { syncer::HttpRequest::WaitForWorkers(); }
 
 ApplicationBridge::ApplicationBridge() = default;
 
@@ -142,7 +146,7 @@ InitStatus ApplicationBridge::Initialize(
   user_id_ = ValidUtf8(user_id);
   system_version_ = ValidUtf8(system_version);
   build_number_ = build_number;
-  presence_session_id_ = NewGuid();
+  presence_session_id_ = platform::NewGuid();
 
   host_ = std::make_unique<syncer::Host>();
   if (host_data.empty()) {

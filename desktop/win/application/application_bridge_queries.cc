@@ -19,6 +19,7 @@
 
 namespace {
 
+using platform::ValidUtf8;
 using proto::bridge::ToJs;
 using syncer::Changes;
 using syncer::ReplicaReader;
@@ -81,7 +82,7 @@ std::optional<FrameRequest> ReadFrameRequest(const Params& params) {
 
 void ApplicationBridge::SendToAllWindows(const ToJs& message) const {
   std::string script;
-  if (HostScript(message, &script)) ToJsMessageDelegate(script, user_id_);
+  if (syncer::HostScript(message, &script)) ToJsMessageDelegate(script, user_id_);
 }
 
 bool ApplicationBridge::UpdateFromWebsocket(const std::string& message, bool notify) {
@@ -119,7 +120,7 @@ void ApplicationBridge::WebsocketDisconnected() {
   if (!application_) return;
   Changes changes(Changes::kLocalStep);
   database_->presence()->ClearSessions(&changes);
-  if (!changes.empty(/*ignore_presence=*/false)) SendToAllWindows(NetworkUpdate(changes));
+  if (!changes.empty(/*ignore_presence=*/false)) SendToAllWindows(syncer::NetworkUpdate(changes));
 }
 
 bool ApplicationBridge::DatabaseIsEmpty() const { return application_ && database_->Empty(); }

@@ -29,15 +29,17 @@ DeviceVersion::DeviceVersion(std::unique_ptr<const proto::api::DeviceVersion> de
 void DeviceVersion::GetDeviceVersion(proto::api::DeviceVersion* device_version) const {
   CHECK(device_version);
   device_version->CopyFrom(*device_template_);
-  device_version->set_utc_offset(GetUtcOffset());
-  device_version->set_locale(GetLocale());
+  device_version->set_utc_offset(syncer::GetUtcOffset());
+  device_version->set_locale(syncer::GetLocale());
 }
 
 std::string DeviceVersion::GetDeviceVersion() const {
   proto::api::DeviceVersion record;
   GetDeviceVersion(&record);
-  return Base64Encode(record.SerializePartialAsString());
+  return platform::Base64Encode(record.SerializePartialAsString());
 }
+
+namespace syncer {
 
 int GetUtcOffset() {
   tzset();  // localtime_r need not look at the zone itself
@@ -58,3 +60,5 @@ std::string GetLocale() {
   }
   return "en";
 }
+
+}  // namespace syncer

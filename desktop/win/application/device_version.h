@@ -34,10 +34,15 @@ class DeviceVersion {
   const std::unique_ptr<const proto::api::DeviceVersion> device_template_;
 };
 
+// The engine's own.
+namespace syncer {
+
 // The local time's offset from UTC now, in minutes.
 int GetUtcOffset();
 
 // The user's language: its two-letter ISO 639-1 code.
 std::string GetLocale();
+
+}  // namespace syncer
 
 #endif  // DESKTOP_WIN_APPLICATION_DEVICE_VERSION_H_

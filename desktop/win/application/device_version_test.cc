@@ -50,7 +50,7 @@ TEST(DeviceVersionTest, Locale) {
     const ScopedVariable all("LC_ALL", test.all);
     const ScopedVariable messages("LC_MESSAGES", test.messages);
     const ScopedVariable lang("LANG", test.lang);
-    EXPECT_EQ(GetLocale(), test.locale);
+    EXPECT_EQ(syncer::GetLocale(), test.locale);
   }
 }
 
@@ -59,7 +59,7 @@ TEST(DeviceVersionTest, UtcOffset) {
       {"UTC0", 0}, {"XXX-05:45", 345}, {"XXX+09:30", -570}, {"XXX+03:30:59", -210}};
   for (const auto& [zone, offset] : kCases) {
     const ScopedVariable tz("TZ", zone);
-    EXPECT_EQ(GetUtcOffset(), offset) << zone;
+    EXPECT_EQ(syncer::GetUtcOffset(), offset) << zone;
   }
 }
 
@@ -75,7 +75,7 @@ TEST(DeviceVersionTest, ReplacesTheRecord) {
   EXPECT_TRUE(record.has_utc_offset());
   EXPECT_TRUE(record.has_locale());
   EXPECT_EQ(DeviceVersion::Instance()->GetDeviceVersion(),
-            Base64Encode(record.SerializePartialAsString()));
+            platform::Base64Encode(record.SerializePartialAsString()));
 }
 
 TEST(DeviceVersionDeathTest, OnlyOnce) {

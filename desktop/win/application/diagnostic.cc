@@ -20,6 +20,8 @@
 namespace diagnostic {
 namespace {
 
+using platform::DirectoryEntry;
+
 constexpr int kMaxPathCharacters = 259;
 
 // Nothing where the path would be too long.
@@ -66,7 +68,7 @@ bool ForEachEntry(std::FILE* report, const std::string& folder, const std::strin
   const std::optional<std::string> pattern = Join(folder, prefix + "*");
   if (!pattern) return Fail(report, "File name too long: " + folder);
 
-  DirectoryListing listing = ReadDirectory(folder);
+  platform::DirectoryListing listing = platform::ReadDirectory(folder);
   std::erase_if(listing.entries,
                 [&](const DirectoryEntry& entry) { return !entry.name.starts_with(prefix); });
   if (listing.entries.empty()) return Fail(report, "Could not find first file: " + *pattern);
@@ -117,7 +119,7 @@ bool DumpFile(std::FILE* report, const std::string& path) {
 }
 
 void DumpLogFiles(std::FILE* report, const std::string& folder) {
-  for (const std::string name : {"cef.log", kLogFileName}) {
+  for (const std::string name : {"cef.log", syncer::kLogFileName}) {
     if (const std::optional<std::string> path = Join(folder, name)) {
       DumpFile(report, *path);
     } else {
@@ -149,7 +151,8 @@ bool DumpSetupLog(std::FILE* report, const std::string& folder) {
 
 bool GenerateDiagnostic(std::FILE* report) {
   WriteLine(report, "\n\n\n\n========================================================");
-  WriteLine(report, "Beginning diagnostics at " + FormatLocalTime("%a %b %d %H:%M:%S %Y"));
+  WriteLine(report,
+            "Beginning diagnostics at " + platform::FormatLocalTime("%a %b %d %H:%M:%S %Y"));
 
   const Folders folders = GetFolders();
   if (folders.roaming_data.empty()) return Fail(report, "Could not determine CSIDL_APPDATA.");

@@ -6,8 +6,8 @@
 #include "bridge.pb.h"
 
 namespace syncer {
+
 class Changes;
-}
 
 // A text as the host's callbacks take it: valid UTF-8, in base64. What is stored need not be valid,
 // as when a page has cut an emoji in half, and a web view runs nothing of a script that isn't.
@@ -20,6 +20,8 @@ std::string Base64Text(const std::string& text);
                               std::string* script);
 
 // The message that tells of a change set that no handler call made.
-proto::bridge::ToJs NetworkUpdate(const syncer::Changes& changes);
+proto::bridge::ToJs NetworkUpdate(const Changes& changes);
+
+}  // namespace syncer
 
 #endif  // DESKTOP_WIN_APPLICATION_HOST_SCRIPT_H_

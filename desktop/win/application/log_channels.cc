@@ -10,27 +10,26 @@
 #include "syncer.pb.h"
 #include "syncer/core/base/timestamp.h"
 
-using syncer::LogMessage;
-
+namespace syncer {
 namespace {
 
 struct Style {
   const char* label;
-  ConsoleColor color;
+  platform::ConsoleColor color;
 };
 
 Style StyleOf(const LogMessage& message) {
   switch (message.level()) {
     case LogMessage::DATA:
-      return {"DATA", ConsoleColor::kGray};
+      return {"DATA", platform::ConsoleColor::kGray};
     case LogMessage::INFO:
-      return {"INFO", ConsoleColor::kGreen};
+      return {"INFO", platform::ConsoleColor::kGreen};
     case LogMessage::WARN:
-      return {"WARN", ConsoleColor::kYellow};
+      return {"WARN", platform::ConsoleColor::kYellow};
     case LogMessage::ERROR:
-      return {"ERROR", ConsoleColor::kRed};
+      return {"ERROR", platform::ConsoleColor::kRed};
     default:
-      return {"NOCOMMIT", ConsoleColor::kDefault};
+      return {"NOCOMMIT", platform::ConsoleColor::kDefault};
   }
 }
 
@@ -45,36 +44,39 @@ std::string RecordText(const LogMessage& message) {
 }  // namespace
 
 void CLRLogChannel::AddMessage(const LogMessage& message) {
-  WriteConsoleLine(RecordText(message), StyleOf(message).color);
+  platform::WriteConsoleLine(RecordText(message), StyleOf(message).color);
 }
 
 FileLogChannel::FileLogChannel() {
   const std::string folder = GetFolders().application;
   if (!folder.empty()) file_.open(folder + "/" + kLogFileName, std::ios::app | std::ios::binary);
-  if (!file_.is_open()) WriteConsoleLine("ERROR Could not open log file for output.");
+  if (!file_.is_open()) platform::WriteConsoleLine("ERROR Could not open log file for output.");
 }
 
 void FileLogChannel::AddMessage(const LogMessage& message) {
   if (!file_) return;
   // In one piece, as other processes append to the same file.
-  file_ << FormatLocalTime("%Y-%m-%dT%H:%M:%S") + " " + RecordText(message) + "\r\n" << std::flush;
+  file_ << platform::FormatLocalTime("%Y-%m-%dT%H:%M:%S") + " " + RecordText(message) + "\r\n"
+        << std::flush;
 }
 
 void InitializeLogChannels() {
   static std::atomic<bool> initialized = false;
   if (initialized.exchange(true)) return;
-  syncer::Log::instance()->AddChannel(std::make_shared<CLRLogChannel>());
-  syncer::Log::instance()->AddChannel(std::make_shared<FileLogChannel>());
+  Log::instance()->AddChannel(std::make_shared<CLRLogChannel>());
+  Log::instance()->AddChannel(std::make_shared<FileLogChannel>());
 }
 
 void LogFromHost(int level, const std::string& file, int line, const std::string& function,
                  const std::string& message) {
   LogMessage record;
   record.set_level(static_cast<LogMessage::Level>(level));
-  record.set_file(ValidUtf8(file));
+  record.set_file(platform::ValidUtf8(file));
   record.set_line(line);
-  record.set_function(ValidUtf8(function));
-  record.set_message(ValidUtf8(message));
-  record.set_time(syncer::timestamp());
-  syncer::Log::instance()->AddMessage(record);
+  record.set_function(platform::ValidUtf8(function));
+  record.set_message(platform::ValidUtf8(message));
+  record.set_time(timestamp());
+  Log::instance()->AddMessage(record);
 }
+
+}  // namespace syncer

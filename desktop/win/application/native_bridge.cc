@@ -14,17 +14,19 @@
 
 namespace {
 
+using platform::ThreadPool;
 using proto::bridge::FromJs;
 using proto::bridge::FromJsResponse;
 using proto::bridge::ToJs;
 using syncer::Changes;
+using syncer::HostScript;
 
 // Generous, as each handler call may wait a minute for the service.
 constexpr size_t kMaxThreads = 256;
 
 // What can't be read has no request id to answer to.
 bool ParseRequest(const std::string& pblite, int code, FromJs* message) {
-  if (message->ParsePartialFromPbLiteString(ValidUtf8(pblite))) return true;
+  if (message->ParsePartialFromPbLiteString(platform::ValidUtf8(pblite))) return true;
   // The text may hold secret paths, and the log goes to support.
   LOG(WARN) << "Could not parse pblite-encoded bridge message: code " << code << ", "
             << pblite.size() << " bytes";
@@ -42,7 +44,7 @@ NativeBridge::NativeBridge(syncer::Database* database, syncer::Application* appl
       system_version_(system_version),
       build_number_(build_number),
       host_(host),
-      gate_(std::make_unique<CallGate>()),
+      gate_(std::make_unique<platform::CallGate>()),
       in_order_(std::make_unique<ThreadPool>(1)),
       calls_(std::make_unique<ThreadPool>(kMaxThreads)),
       loads_(std::make_unique<ThreadPool>(kMaxThreads)) {}
@@ -60,7 +62,7 @@ void NativeBridge::ShutDown() {
 }
 
 void NativeBridge::handleMessagePbLiteWithCode(std::string pblite, int code) {
-  const CallGate::Pass pass(gate_.get());
+  const platform::CallGate::Pass pass(gate_.get());
   if (!pass.admitted()) {
     LOG(WARN) << "NativeBridge has shut down. Cancelling handleMessagePbLiteWithCode call.";
   } else if (code == FromJs::LOAD_DATA) {

@@ -8,9 +8,10 @@
 #include <string>
 #include <vector>
 
+namespace platform {
 class CallGate;
 class ThreadPool;
-
+}  // namespace platform
 namespace proto::bridge {
 class FromJs_DownloadFile;
 class FromJs_ExportToFile;
@@ -243,10 +244,10 @@ class NativeBridge {
 
   // A message goes through the gate and then, in this order, perhaps through some of the pools.
   std::once_flag shut_down_;
-  const std::unique_ptr<CallGate> gate_;
-  std::unique_ptr<ThreadPool> in_order_;  // reads handler calls, and runs the edits
-  std::unique_ptr<ThreadPool> calls_;     // runs the other handler calls
-  std::unique_ptr<ThreadPool> loads_;     // apart, as calls that wait for the service may fill that
+  const std::unique_ptr<platform::CallGate> gate_;
+  std::unique_ptr<platform::ThreadPool> in_order_;  // reads handler calls, and runs the edits
+  std::unique_ptr<platform::ThreadPool> calls_;     // runs the other handler calls
+  std::unique_ptr<platform::ThreadPool> loads_;     // apart, as calls to the service may fill that
 };
 
 #endif  // DESKTOP_WIN_APPLICATION_NATIVE_BRIDGE_H_

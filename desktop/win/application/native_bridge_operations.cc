@@ -14,6 +14,7 @@
 
 namespace {
 
+using platform::ValidUtf8;
 using proto::bridge::FromJs;
 using proto::bridge::FromJsResponse;
 using syncer::ReplicaReader;

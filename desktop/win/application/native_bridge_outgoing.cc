@@ -21,8 +21,10 @@
 
 namespace {
 
+using platform::ValidUtf8;
 using proto::bridge::ToJs;
 using syncer::Database;
+using syncer::HostScript;
 using syncer::ID;
 using LoadRequest = syncer::LoadData::Request;
 using BulkLoad = LoadRequest::BulkLoad;
@@ -93,7 +95,7 @@ std::string NativeBridge::InitOptions(const std::optional<std::string>& object_i
                                       bool open_signals_on_load, bool open_mole_on_load) {
   syncer::InitOptions options;
   options.set_user_id(database_->user_id());
-  options.set_random_seed(NewGuid());
+  options.set_random_seed(platform::NewGuid());
   options.set_show_signals_on_load(open_signals_on_load);
   options.set_open_mole_on_load(open_mole_on_load);
   database_->preferences()->GetRolloutState(options.mutable_rollout_state());

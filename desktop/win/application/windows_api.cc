@@ -100,7 +100,7 @@ bool WindowsAPI::Execute(const std::string& call, const std::string& request_dat
                          google::protobuf::MessageLite* response, bool compress, int* status_code) {
   const std::string url = base_url_ + "/2/" + call;
   if (compress && request_data.size() > kMaxUncompressedSize) {
-    return ExecuteRequest("PUT", url, compressed_headers_, Gzip(request_data), response,
+    return ExecuteRequest("PUT", url, compressed_headers_, platform::Gzip(request_data), response,
                           status_code);
   }
   return ExecuteRequest("PUT", url, authorised_headers_, request_data, response, status_code);

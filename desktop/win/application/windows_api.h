@@ -8,9 +8,9 @@
 #include "syncer/app/service/api.h"
 #include "syncer/core/base/mutex.h"
 
-class HttpRequest;
-
 namespace syncer {
+
+class HttpRequest;
 
 // The client of the service: one HTTP exchange for each call, authorised with the session token.
 // DeviceVersion::Init must have run before the first request.

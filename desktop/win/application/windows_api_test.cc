@@ -15,13 +15,14 @@
 #include "testing/loopback_service.h"
 #include "testing/temp_directory.h"
 
+namespace syncer {
+
 class HttpRequestPeer {
  public:
   static void Run(HttpRequest* request) { request->Run(); }
   static void Limit(HttpRequest* request, size_t size) { request->max_answer_size_ = size; }
 };
 
-namespace syncer {
 namespace {
 
 using proto::api::SignOutReason;
@@ -66,12 +67,17 @@ TEST_F(WindowsAPITest, Answers) {
       {"whole", {.body = body}, true, 200, {}},
       {"gzipped", {.body = body, .gzip = true}, true, 200, {}},
       {"gzip without its end",
-       {.body = Gzip(body).substr(0, Gzip(body).size() - 8), .headers = kGzipped},
+       {.body = platform::Gzip(body).substr(0, platform::Gzip(body).size() - 8),
+        .headers = kGzipped},
        false,
        0,
        {}},
       {"gzip without a byte", {.body = "", .headers = kGzipped}, false, 0, {}},
-      {"gzipped twice", {.body = Gzip(body), .gzip = true, .headers = kGzipped}, false, 0, {}},
+      {"gzipped twice",
+       {.body = platform::Gzip(body), .gzip = true, .headers = kGzipped},
+       false,
+       0,
+       {}},
       {"unknown encoding", {.body = body, .headers = "Content-Encoding: new\r\n"}, false, 0, {}},
       {"empty refusal", {.status = 503, .body = "", .headers = kGzipped}, false, 503, {}},
       {"gzipped refusal",
@@ -362,7 +368,8 @@ TEST_F(WindowsAPITest, CdnFiles) {
   EXPECT_FALSE(api_.CdnDownloadHashToPath("unknown", path));
   server_.Script("/cdn/hash", {.cut_off = true});
   EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
-  server_.Script("/cdn/hash", {.body = Gzip("content").substr(0, 14), .headers = kGzipped});
+  server_.Script("/cdn/hash",
+                 {.body = platform::Gzip("content").substr(0, 14), .headers = kGzipped});
   EXPECT_FALSE(api_.CdnDownloadHashToPath("hash", path));
   EXPECT_TRUE(std::filesystem::is_empty(directory.path()));
 

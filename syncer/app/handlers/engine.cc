@@ -67,7 +67,7 @@ bool Handlers::LoadLogMessages(const calls::LoadLogMessages::Request& request,
                                      std::max(0, request.max_messages()));
   // A line may quote a damaged key, which must not cost the whole answer.
   for (LogMessage& line : *response->mutable_messages()) {
-    line.set_message(ValidUtf8(line.message()));
+    line.set_message(platform::ValidUtf8(line.message()));
   }
   return true;
 }

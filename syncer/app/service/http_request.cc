@@ -14,10 +14,7 @@
 #include "syncer/app/service/url.h"
 #include "syncer/core/base/log.h"
 
-using syncer::Lock;
-using syncer::Mutex;
-using syncer::UrlForLog;
-
+namespace syncer {
 namespace {
 
 // The threads that run exchanges. Never destroyed, as they may outlive main. A thread takes the
@@ -109,7 +106,7 @@ bool Decode(const std::string& encoding, Body body, std::string* out) {
     *out = std::move(body.data);
     return true;
   }
-  return (is("gzip") || is("x-gzip")) && Gunzip(body.data, out, body.max_size);
+  return (is("gzip") || is("x-gzip")) && platform::Gunzip(body.data, out, body.max_size);
 }
 
 curl_slist* HeaderList(const std::string& headers) {
@@ -208,8 +205,8 @@ void HttpRequest::WaitForWorkers() {
 bool HttpRequest::DoExecute(std::string* response_data, int* status_code) {
   CHECK(status_code);
   const std::string log_url = UrlForLog(url_);
-  syncer::UrlOrigin origin;
-  if (const int error = syncer::ParseUrl(url_, &origin)) {
+  UrlOrigin origin;
+  if (const int error = ParseUrl(url_, &origin)) {
     LOG(ERROR) << "InternetCrackUrl failed (" << error << ") in cracking " << log_url;
     return false;
   }
@@ -278,3 +275,5 @@ bool HttpRequest::DoExecute(std::string* response_data, int* status_code) {
   }
   return status == 200;
 }
+
+}  // namespace syncer

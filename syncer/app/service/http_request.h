@@ -7,6 +7,8 @@
 
 #include "syncer/core/base/mutex.h"
 
+namespace syncer {
+
 // One HTTP exchange, run on a thread of its own so that its caller can be released at any time.
 // The thread holds the request until the exchange has ended, whoever still waits for it.
 class HttpRequest : public std::enable_shared_from_this<HttpRequest> {
@@ -47,12 +49,14 @@ class HttpRequest : public std::enable_shared_from_this<HttpRequest> {
   size_t max_answer_size_ = size_t{512} << 20;  // as received, and decoded
 
   // Guards what follows. The exchange stores its result only while done_ is false.
-  syncer::Mutex mutex_;
+  Mutex mutex_;
   std::condition_variable_any signal_;
   bool done_ = false;
   bool success_ = false;
   std::string response_data_;
   int status_code_ = 0;
 };
+
+}  // namespace syncer
 
 #endif  // SYNCER_APP_SERVICE_HTTP_REQUEST_H_

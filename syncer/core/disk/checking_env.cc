@@ -27,7 +27,7 @@ bool IsSoundBlock(std::string_view block) {
   const size_t size = block.size() - kCrcSize;
   uint32_t stored = 0;
   CodedInputStream::ReadLittleEndian32FromArray(Bytes(block) + size, &stored);
-  const uint32_t crc = Crc32c(block.substr(0, size));
+  const uint32_t crc = platform::Crc32c(block.substr(0, size));
   return stored == (crc >> 15 | crc << 17) + 0xa282ead8;
 }
 
