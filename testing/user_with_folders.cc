@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "syncer/app/handlers/folders/folder_tree.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/types/type.h"
 
 namespace syncer::testing {
@@ -70,7 +71,7 @@ std::vector<std::string> UserWithFolders::RealIds(const std::string& names) {
 std::vector<std::string> UserWithFolders::Contents(const std::string& folder) {
   std::vector<std::string> object_ids;
   for (const FolderObject& entry :
-       LoadedList<FolderObject>("FolderObject/folder/" + RealId(folder))) {
+       LoadedList<FolderObject>(lists::kEntriesOfFolder + RealId(folder))) {
     object_ids.push_back(entry.object_id());
   }
   return object_ids;

@@ -5,6 +5,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/saturated.h"
 #include "syncer/core/database.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 
@@ -156,7 +157,7 @@ void Database::ResolveSection(Section* section, const SectionsResolveDataSource&
 
 void Database::ResolveSection(Section* section) const {
   std::vector<std::string> ids;
-  ReadIndex("Section/" + section->document_id(), &ids);
+  ReadIndex(lists::kSectionsOfDocument + section->document_id(), &ids);
   std::map<std::string, int> positions;
   for (size_t i = 0; i < ids.size(); ++i) positions[ids[i]] = static_cast<int>(i);
   ResolveSection(section, ids, positions);

@@ -7,6 +7,7 @@
 #include "syncer/core/base/higher_first.h"
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/store/changes.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/storage.h"
 
 namespace syncer {
@@ -42,8 +43,8 @@ void LocalIndexes::RebuildContacts(Storage* storage, Changes* changes) {
     for (Ranked& contact : contacts) list->push_back(std::move(contact.id));
     return list;
   };
-  SetIndex("Contact/site", changes, ids(std::move(site)));
-  SetIndex("Contact/sharing", changes, ids(std::move(sharing)));
+  SetIndex(lists::kSiteContacts, changes, ids(std::move(site)));
+  SetIndex(lists::kSharingContacts, changes, ids(std::move(sharing)));
 }
 
 void LocalIndexes::SetDeviceContacts(
@@ -141,8 +142,8 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage, Changes* changes)
     affinity->push_back(contact->id());
     if (suffixes.empty() || IsAtAny(*contact, suffixes)) site->push_back(contact->id());
   }
-  lists_["AddressBookContact/affinity"] = affinity;
-  lists_["AddressBookContact/site"] = site;
+  lists_[lists::kAddressBookByAffinity] = affinity;
+  lists_[lists::kSiteAddressBook] = site;
 
   for (const auto& [key, contact] : address_book_by_key_) {
     autocomplete_.UpdateAddressBookContact(*contact);
@@ -150,8 +151,8 @@ void LocalIndexes::UpdateAddressBookContacts(Storage* storage, Changes* changes)
   }
   autocomplete_.RemoveIds(gone);
   if (changes != nullptr) {
-    changes->SetIndexNotInPlace("AddressBookContact/affinity");
-    changes->SetIndexNotInPlace("AddressBookContact/site");
+    changes->SetIndexNotInPlace(lists::kAddressBookByAffinity);
+    changes->SetIndexNotInPlace(lists::kSiteAddressBook);
   }
 }
 

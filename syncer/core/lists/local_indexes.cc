@@ -4,11 +4,10 @@
 
 #include "syncer.pb.h"
 #include "syncer/core/store/changes.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
-
-constexpr char kUnreadSignals[] = "Signal/unread";
 
 // Files a member's record under a key, or takes it out. A person may have several records, and each
 // stands for itself.
@@ -44,7 +43,7 @@ bool LocalIndexes::GetIndex(const std::string& list_id, std::vector<std::string>
   Ids ids;
   {
     const Lock lock(&mutex_);
-    if (list_id == kUnreadSignals) {
+    if (list_id == lists::kUnreadSignals) {
       if (unread_signal_list_ == nullptr) unread_signal_list_ = BuildUnreadSignalList();
       ids = unread_signal_list_;
     } else if (!Find(lists_, list_id, &ids)) {
@@ -144,7 +143,7 @@ void LocalIndexes::ResetUnreadSignals(int64_t read_signals_usec, Changes* change
 
 void LocalIndexes::UnreadSignalsChanged(Changes* changes) {
   unread_signal_list_.reset();
-  changes->SetIndexNotInPlace(kUnreadSignals);
+  changes->SetIndexNotInPlace(lists::kUnreadSignals);
 }
 
 LocalIndexes::Ids LocalIndexes::BuildUnreadSignalList() const {

@@ -75,8 +75,8 @@ bool IndexStore::MoveChildEntries(leveldb::WriteBatch* batch, const std::string&
                                   const std::vector<const char*>& families,
                                   Changes* changes) const {
   for (const std::string family : families) {
-    const std::string old_list = family + "/" + old_parent_id;
-    const std::string new_list = family + "/" + new_parent_id;
+    const std::string old_list = family + old_parent_id;
+    const std::string new_list = family + new_parent_id;
     const std::string old_prefix = ListPrefix(old_list);
     const std::string new_prefix = ListPrefix(new_list);
     const bool moved =

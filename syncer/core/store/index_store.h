@@ -40,8 +40,8 @@ class IndexStore {
   void ReadEntries(const std::string& index_id,
                    std::vector<std::pair<std::string, std::string>>* entries) const;
 
-  // Moves the lists of a parent whose temporary id was replaced. False when some could not be
-  // read.
+  // Moves the lists of a parent whose temporary id was replaced; the families are those of
+  // list_names.h. False when some could not be read.
   bool MoveChildEntries(leveldb::WriteBatch* batch, const std::string& old_parent_id,
                         const std::string& new_parent_id, const std::vector<const char*>& families,
                         Changes* changes) const;

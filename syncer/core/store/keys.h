@@ -25,7 +25,7 @@
 //   local-document-snapshots/DOCUMENT/T8            a LocalDocumentSnapshot
 //   local-document-snapshots-metadata/T8            its key and size, oldest first
 //   local-document-snapshots-storage-size/          the bytes that all of them take, in decimal
-//   index/LIST/SORT_VALUE#ID                        the object's id: one entry of a sorted list
+//   index/LIST/SORT_VALUE#ID                        the object's id; for LIST see list_names.h
 //   preference/NAME                                 see preferences.h
 //   checksum/object/ID                              a ChecksumValue
 //   checksum/row/THREAD/ROW_GROUP                   RowChecksums: the rows of one row group

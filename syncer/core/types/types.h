@@ -21,9 +21,6 @@ struct ListEntry {
 };
 using Entries = std::vector<ListEntry>;
 
-// Holds workgroups, by the signed-in user's own member records.
-inline constexpr char kJoinedWorkgroups[] = "Workgroup/joined";
-
 // Levels below 0 stand for people who left, or whose invitation has ended.
 template <typename Member>
 bool IsPresent(const Member& member) {

@@ -6,6 +6,7 @@
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/storage.h"
 #include "syncer/core/types/types.h"
 
@@ -41,23 +42,25 @@ bool Thread::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const 
                             Changes* changes) const {
   return MoveChildren(
       batch, storage, old_id, new_id,
-      {"Message", "Message/message", "ThreadMember", "InvitedThreadMember", "FolderObject/object"},
+      {lists::kMessagesOfThread, lists::kTextMessagesOfThread, lists::kMembersOfThread,
+       lists::kInvitedMembersOfThread, lists::kEntriesForObject},
       changes);
 }
 
 bool Document::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                               const std::string& old_id, const std::string& new_id,
                               Changes* changes) const {
-  return MoveChildren(batch, storage, old_id, new_id, {"Section"}, changes);
+  return MoveChildren(batch, storage, old_id, new_id, {lists::kSectionsOfDocument}, changes);
 }
 
 bool Folder::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                             const std::string& old_id, const std::string& new_id,
                             Changes* changes) const {
-  return MoveChildren(batch, storage, old_id, new_id,
-                      {"FolderObject/folder", "FolderObject/object", "FolderMember",
-                       "InvitedFolderMember", "Workgroup", "FolderWorkgroup/folder"},
-                      changes);
+  return MoveChildren(
+      batch, storage, old_id, new_id,
+      {lists::kEntriesOfFolder, lists::kEntriesForObject, lists::kMembersOfFolder,
+       lists::kInvitedMembersOfFolder, lists::kWorkgroupsOfFolder, lists::kLinksOfFolder},
+      changes);
 }
 
 bool Workgroup::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object& object,
@@ -66,23 +69,23 @@ bool Workgroup::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, con
   // The workgroup's own entry comes from the user's member record, which isn't written now.
   std::string value;
   const leveldb::Status status = storage->db()->Get(
-      leveldb::ReadOptions(), IndexKey(kJoinedWorkgroups, old_id, old_id), &value);
+      leveldb::ReadOptions(), IndexKey(lists::kJoinedWorkgroups, old_id, old_id), &value);
   if (status.ok()) {
-    WriteIndexEntry(batch, changes, kJoinedWorkgroups, old_id, old_id, true);
-    WriteIndexEntry(batch, changes, kJoinedWorkgroups, new_id, new_id, false);
+    WriteIndexEntry(batch, changes, lists::kJoinedWorkgroups, old_id, old_id, true);
+    WriteIndexEntry(batch, changes, lists::kJoinedWorkgroups, new_id, new_id, false);
   } else if (!status.IsNotFound()) {
     return false;
   }
   return RepointFolder(batch, storage, Cast(object).folder_id(), old_id, new_id) &&
          MoveChildren(batch, storage, old_id, new_id,
-                      {"WorkgroupMember", "FolderWorkgroup/workgroup"}, changes);
+                      {lists::kMembersOfWorkgroup, lists::kLinksOfWorkgroup}, changes);
 }
 
 bool Section::UpdateChildren(leveldb::WriteBatch* batch, Storage* storage, const Object&,
                              const std::string& old_id, const std::string& new_id,
                              Changes* changes) const {
-  return MoveChildren(batch, storage, old_id, new_id, {"Section/child", "Message/annotation"},
-                      changes);
+  return MoveChildren(batch, storage, old_id, new_id,
+                      {lists::kChildrenOfSection, lists::kMessagesOfAnnotation}, changes);
 }
 
 }  // namespace syncer::types

@@ -10,6 +10,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/records.h"
 #include "syncer/core/types/types.h"
 
@@ -41,7 +42,7 @@ bool MayHaveAnotherMembership(const syncer::WorkgroupMember& member,
   std::map<std::string, syncer::WorkgroupMember>& members = written.members;
   bool is_read = true;
   const leveldb::Status scanned =
-      ScanPrefix(db, kIndexPrefix + ("WorkgroupMember/" + member.workgroup_id()) + "/",
+      ScanPrefix(db, kIndexPrefix + (lists::kMembersOfWorkgroup + member.workgroup_id()) + "/",
                  [&](const leveldb::Slice&, const leveldb::Slice& id) {
                    const auto [other, is_new] =
                        members.try_emplace(ObjectKey(proto::id::WORKGROUP_MEMBER, id));
@@ -68,7 +69,7 @@ void WorkgroupMember::UpdateIndexes(leveldb::WriteBatch* batch, IndexStore* inde
   Entries entries = Lists(member, user_id);
   // An ended membership has no say; an active one takes the entry along only if it is the last.
   std::erase_if(entries, [&](const ListEntry& entry) {
-    return entry.list_id == kJoinedWorkgroups &&
+    return entry.list_id == lists::kJoinedWorkgroups &&
            (!entry.listed ||
             (remove && MayHaveAnotherMembership(member, *batch, index_store->db())));
   });

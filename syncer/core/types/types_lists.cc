@@ -5,6 +5,7 @@
 #include "syncer/core/store/changes.h"
 #include "syncer/core/store/index_store.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/types/types.h"
 
 namespace syncer::types {
@@ -54,16 +55,16 @@ Entries Thread::Lists(const syncer::Thread& thread, const std::string& user_id) 
   const std::string added = NewestFirst(thread.member_added_usec());
 
   Entries entries = {
-      {"Thread/all", position, shown, true},
-      {"Thread/starred", position, shown && thread.starred(), false},
-      {"Thread/unread", position, shown && unread, unread},
-      {"Thread/private", position, shown && personal, personal},
-      {"Thread/created", created, shown && document && thread.author_id() == user_id, false},
-      {"Thread/channel/all", position, shown && thread.is_chat_channel(), thread.is_chat_channel()},
-      {"Thread/messages/all", position, shown && chat, chat},
-      {"Thread/messages/unread", position, shown && chat && unread, chat && unread},
-      {"Thread/channel/affinity", affinity, !thread.deleted() && channel, channel},
-      {"Thread/shared", added, thread.shared_with_me(), thread.shared_with_me()},
+      {lists::kAllThreads, position, shown, true},
+      {lists::kStarredThreads, position, shown && thread.starred(), false},
+      {lists::kUnreadThreads, position, shown && unread, unread},
+      {lists::kPrivateThreads, position, shown && personal, personal},
+      {lists::kCreatedThreads, created, shown && document && thread.author_id() == user_id, false},
+      {lists::kChannels, position, shown && thread.is_chat_channel(), thread.is_chat_channel()},
+      {lists::kChats, position, shown && chat, chat},
+      {lists::kUnreadChats, position, shown && chat && unread, chat && unread},
+      {lists::kChannelsByAffinity, affinity, !thread.deleted() && channel, channel},
+      {lists::kSharedThreads, added, thread.shared_with_me(), thread.shared_with_me()},
   };
 
   const std::string workgroup_position =
@@ -72,10 +73,10 @@ Entries Thread::Lists(const syncer::Thread& thread, const std::string& user_id) 
   for (const proto::threads::WorkgroupEntity& workgroup : thread.workgroup_entities()) {
     if (!workgroup.self_is_member()) continue;
     in_workgroup = true;
-    entries.push_back({"Thread/workgroup/" + workgroup.workgroup_id(), workgroup_position,
+    entries.push_back({lists::kThreadsOfWorkgroup + workgroup.workgroup_id(), workgroup_position,
                        !thread.deleted() && !thread.is_guest(), true});
   }
-  entries.push_back({"Thread/homepage", position, shown && !in_workgroup, !in_workgroup});
+  entries.push_back({lists::kHomepageThreads, position, shown && !in_workgroup, !in_workgroup});
   return entries;
 }
 
@@ -85,10 +86,11 @@ Entries Section::Lists(const syncer::Section& section, const std::string&) const
                          section.type() == proto::section::Section::CONTROL_HIGHLIGHT_TYPE;
   const bool listed = !section.deleted() || highlight;
   Entries entries = {
-      {"Section/" + section.document_id(), section.position_path(), listed, true},
+      {lists::kSectionsOfDocument + section.document_id(), section.position_path(), listed, true},
   };
   for (const std::string& parent_id : section.parents().ids()) {
-    entries.push_back({"Section/child/" + parent_id, section.position_path(), listed, false});
+    entries.push_back(
+        {lists::kChildrenOfSection + parent_id, section.position_path(), listed, false});
   }
   return entries;
 }
@@ -102,22 +104,24 @@ Entries Message::Lists(const syncer::Message& message, const std::string&) const
                                     !message.annotation().is_feedback_sticker_response());
   const std::string created = OldestFirst(message.created_usec());
   Entries entries = {
-      {"Message/" + message.thread_id(), created, live && in_thread, true},
-      {"Message/message/" + message.thread_id(), created, live && text, text},
+      {lists::kMessagesOfThread + message.thread_id(), created, live && in_thread, true},
+      {lists::kTextMessagesOfThread + message.thread_id(), created, live && text, text},
   };
   if (message.has_annotation()) {
-    entries.push_back({"Message/annotation/" + message.annotation().id(), created, live, true});
+    entries.push_back(
+        {lists::kMessagesOfAnnotation + message.annotation().id(), created, live, true});
   }
   return entries;
 }
 
 Entries ThreadMember::Lists(const syncer::ThreadMember& member, const std::string&) const {
-  return {{"ThreadMember/" + member.thread_id(), member.id(), IsActive(member), true}};
+  return {{lists::kMembersOfThread + member.thread_id(), member.id(), IsActive(member), true}};
 }
 
 Entries InvitedThreadMember::Lists(const syncer::InvitedThreadMember& member,
                                    const std::string&) const {
-  return {{"InvitedThreadMember/" + member.thread_id(), member.id(), IsPresent(member), true}};
+  return {
+      {lists::kInvitedMembersOfThread + member.thread_id(), member.id(), IsPresent(member), true}};
 }
 
 Entries Folder::Lists(const syncer::Folder& folder, const std::string&) const {
@@ -125,68 +129,71 @@ Entries Folder::Lists(const syncer::Folder& folder, const std::string&) const {
   const bool standard = folder.folder_class() == proto::folders::FolderEnum::STANDARD;
   const std::string affinity = HighestFirst(folder.affinity());
   return {
-      {"Folder/standard/shared", affinity, accessible && folder.is_root_shared_folder(), false},
-      {"Folder/affinity", affinity, accessible && standard, false},
+      {lists::kSharedRootFolders, affinity, accessible && folder.is_root_shared_folder(), false},
+      {lists::kFoldersByAffinity, affinity, accessible && standard, false},
   };
 }
 
 Entries FolderMember::Lists(const syncer::FolderMember& member, const std::string&) const {
-  return {{"FolderMember/" + member.folder_id(), member.id(), IsActive(member), true}};
+  return {{lists::kMembersOfFolder + member.folder_id(), member.id(), IsActive(member), true}};
 }
 
 Entries FolderObject::Lists(const syncer::FolderObject& object, const std::string&) const {
   const bool live = !object.deleted();
   return {
-      {"FolderObject/folder/" + object.folder_id(), Order::Invert(object.position()),
+      {lists::kEntriesOfFolder + object.folder_id(), Order::Invert(object.position()),
        live && !object.position().empty(), true},
-      {"FolderObject/object/" + object.object_id(), object.id(), live, true},
+      {lists::kEntriesForObject + object.object_id(), object.id(), live, true},
   };
 }
 
 Entries InvitedFolderMember::Lists(const syncer::InvitedFolderMember& member,
                                    const std::string&) const {
-  return {{"InvitedFolderMember/" + member.folder_id(), member.id(), IsPresent(member), true}};
+  return {
+      {lists::kInvitedMembersOfFolder + member.folder_id(), member.id(), IsPresent(member), true}};
 }
 
 Entries FolderWorkgroup::Lists(const syncer::FolderWorkgroup& link, const std::string&) const {
   const bool live = !link.deleted();
   return {
-      {"FolderWorkgroup/workgroup/" + link.workgroup_id(), link.id(), live, true},
-      {"FolderWorkgroup/folder/" + link.folder_id(), link.id(), live, true},
+      {lists::kLinksOfWorkgroup + link.workgroup_id(), link.id(), live, true},
+      {lists::kLinksOfFolder + link.folder_id(), link.id(), live, true},
   };
 }
 
 Entries Contact::Lists(const syncer::Contact& contact, const std::string&) const {
   const bool listed = !contact.deleted() && !contact.disabled() && !contact.robot();
-  return {{"Contact/affinity", HighestFirst(contact.affinity()), listed, true}};
+  return {{lists::kContactsByAffinity, HighestFirst(contact.affinity()), listed, true}};
 }
 
 Entries Signal::Lists(const syncer::Signal& signal, const std::string&) const {
   const bool live = !signal.deleted();
   const std::string displayed = NewestFirst(signal.display_usec());
-  Entries entries = {{"Signal/all", displayed, live, true}};
+  Entries entries = {{lists::kAllSignals, displayed, live, true}};
   if (!signal.thread_id().empty()) {
-    entries.push_back({"Signal/thread/" + signal.thread_id(), displayed, live, true});
+    entries.push_back({lists::kSignalsOfThread + signal.thread_id(), displayed, live, true});
   }
   return entries;
 }
 
 Entries UserRequest::Lists(const syncer::UserRequest& request, const std::string&) const {
   const bool open = !request.deleted() && !request.has_user_response();
-  return {{"UserRequest/all", OldestFirst(request.created_usec()), open, true}};
+  return {{lists::kOpenUserRequests, OldestFirst(request.created_usec()), open, true}};
 }
 
 Entries Workgroup::Lists(const syncer::Workgroup& workgroup, const std::string&) const {
-  return {{"Workgroup/all", HighestFirst(workgroup.affinity()), !workgroup.deleted(), true}};
+  return {{lists::kAllWorkgroups, HighestFirst(workgroup.affinity()), !workgroup.deleted(), true}};
 }
 
 Entries WorkgroupMember::Lists(const syncer::WorkgroupMember& member,
                                const std::string& user_id) const {
   const std::string& workgroup_id = member.workgroup_id();
-  Entries entries = {{"WorkgroupMember/" + workgroup_id, member.id(), IsActive(member), true}};
+  Entries entries = {
+      {lists::kMembersOfWorkgroup + workgroup_id, member.id(), IsActive(member), true}};
   // What the signed-in user joined: other people's records have no say in it.
   if (user_id.empty() || member.user_id() == user_id) {
-    entries.push_back({kJoinedWorkgroups, workgroup_id, IsActive(member), true, workgroup_id});
+    entries.push_back(
+        {lists::kJoinedWorkgroups, workgroup_id, IsActive(member), true, workgroup_id});
   }
   return entries;
 }
@@ -194,19 +201,21 @@ Entries WorkgroupMember::Lists(const syncer::WorkgroupMember& member,
 Entries CompanyMember::Lists(const syncer::CompanyMember& member, const std::string&) const {
   const bool present = IsPresent(member);
   return {
-      {"CompanyMember/" + member.company_id(), member.id(), present && !member.disabled(), true},
-      {"CompanyMember/disabled/" + member.company_id(), member.id(), present && member.disabled(),
+      {lists::kMembersOfCompany + member.company_id(), member.id(), present && !member.disabled(),
        true},
+      {lists::kDisabledMembersOfCompany + member.company_id(), member.id(),
+       present && member.disabled(), true},
   };
 }
 
 Entries InvitedCompanyMember::Lists(const syncer::InvitedCompanyMember& member,
                                     const std::string&) const {
-  return {{"InvitedCompanyMember/" + member.company_id(), member.id(), IsPresent(member), true}};
+  return {{lists::kInvitedMembersOfCompany + member.company_id(), member.id(), IsPresent(member),
+           true}};
 }
 
 Entries ElementConfig::Lists(const syncer::ElementConfig& config, const std::string&) const {
-  return {{"ElementConfig/all", config.id(), !config.deleted() && !config.disabled(), true}};
+  return {{lists::kElementConfigs, config.id(), !config.deleted() && !config.disabled(), true}};
 }
 
 }  // namespace syncer::types

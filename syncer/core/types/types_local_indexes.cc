@@ -4,6 +4,7 @@
 #include "syncer/core/lists/local_indexes.h"
 #include "syncer/core/search/autocomplete.h"
 #include "syncer/core/store/changes.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/storage.h"
 #include "syncer/core/types/types.h"
 
@@ -94,8 +95,8 @@ void Contact::ReloadIndexes(Storage* storage, LocalIndexes* local_indexes, Chang
     if (contact.last_direct_message_usec() >= recent_usec) recent->push_back(contact.id());
     if (contact.site_invite_candidate()) site_invite->push_back(contact.id());
   });
-  local_indexes->SetIndex("Contact/recent", changes, recent);
-  local_indexes->SetIndex("Contact/siteInvite", changes, site_invite);
+  local_indexes->SetIndex(lists::kRecentContacts, changes, recent);
+  local_indexes->SetIndex(lists::kSiteInviteContacts, changes, site_invite);
   local_indexes->RebuildContacts(storage, changes);
 }
 

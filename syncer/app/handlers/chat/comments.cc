@@ -2,12 +2,14 @@
 
 #include <vector>
 
+#include "syncer/core/store/list_names.h"
+
 namespace syncer {
 namespace {
 
 // Oldest first, without the deleted ones.
 std::vector<std::string> CommentIds(LocalEdit* edit, const std::string& annotation_id) {
-  return edit->Ids("Message/annotation/" + annotation_id);
+  return edit->Ids(lists::kMessagesOfAnnotation + annotation_id);
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/database.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/storage.h"
 
 namespace syncer {
@@ -55,7 +56,7 @@ bool Handlers::ThreadMarkAsRead(const calls::ThreadMarkAsRead::Request& request,
   Thread* const thread = edit.Read<Thread>(request.thread_id());
   if (thread == nullptr || thread->is_guest()) return false;
   std::vector<std::string> newest_ids;
-  edit.WalkIds("Message/" + thread->id(), ListEnd::kLast, [&](const std::string& id) {
+  edit.WalkIds(lists::kMessagesOfThread + thread->id(), ListEnd::kLast, [&](const std::string& id) {
     newest_ids.push_back(id);
     return newest_ids.size() < kMaxMessagesToMark;
   });

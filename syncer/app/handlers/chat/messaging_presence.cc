@@ -9,6 +9,7 @@
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/database.h"
 #include "syncer/core/lists/presence.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -30,7 +31,7 @@ std::string FormatMessaging(const std::map<std::string, int64_t>& usec_by_thread
 
 int64_t NewestPermanentMessageUsec(ReplicaReader* reader, const std::string& thread_id) {
   int64_t usec = 0;
-  reader->WalkIds("Message/" + thread_id, ListEnd::kLast, [&](const std::string& id) {
+  reader->WalkIds(lists::kMessagesOfThread + thread_id, ListEnd::kLast, [&](const std::string& id) {
     if (ID::IsTempId(id)) return true;
     if (const auto message = reader->Get<Message>(id)) usec = message->created_usec();
     return false;

@@ -9,6 +9,7 @@
 #include "syncer/app/handlers/folders/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -52,7 +53,7 @@ void RemoveFromWorkgroup(LocalEdit* edit, const std::string& thread_id,
   for (FolderObject* const entry : ReadPlacements(edit, thread_id)) {
     const std::string folder_id = edit->RealId(entry->folder_id());
     if (!IsSharedFolder(edit, folder_id)) continue;
-    for (const auto& link : edit->GetList<FolderWorkgroup>("FolderWorkgroup/folder/" + folder_id)) {
+    for (const auto& link : edit->GetList<FolderWorkgroup>(lists::kLinksOfFolder + folder_id)) {
       if (edit->RealId(link.workgroup_id()) != workgroup_id) continue;
       entry->set_move_context(is_move);
       RemovePlacement(edit, entry);

@@ -1,5 +1,7 @@
 #include "syncer/app/handlers/common/members.h"
 
+#include "syncer/core/store/list_names.h"
+
 namespace syncer {
 namespace {
 
@@ -16,17 +18,17 @@ Member* FindMember(LocalEdit* edit, const std::string& list_prefix, const std::s
 
 ThreadMember* FindThreadMember(LocalEdit* edit, const std::string& thread_id,
                                const std::string& user_id) {
-  return FindMember<ThreadMember>(edit, "ThreadMember/", thread_id, user_id);
+  return FindMember<ThreadMember>(edit, lists::kMembersOfThread, thread_id, user_id);
 }
 
 FolderMember* FindFolderMember(LocalEdit* edit, const std::string& folder_id,
                                const std::string& user_id) {
-  return FindMember<FolderMember>(edit, "FolderMember/", folder_id, user_id);
+  return FindMember<FolderMember>(edit, lists::kMembersOfFolder, folder_id, user_id);
 }
 
 WorkgroupMember* FindWorkgroupMember(LocalEdit* edit, const std::string& workgroup_id,
                                      const std::string& user_id) {
-  return FindMember<WorkgroupMember>(edit, "WorkgroupMember/", workgroup_id, user_id);
+  return FindMember<WorkgroupMember>(edit, lists::kMembersOfWorkgroup, workgroup_id, user_id);
 }
 
 std::set<std::string> CollectFolderMemberUserIds(ReplicaReader* reader,
@@ -35,7 +37,7 @@ std::set<std::string> CollectFolderMemberUserIds(ReplicaReader* reader,
   std::set<std::string> visited;  // moves on two machines can leave a cycle of parents
   std::string id = reader->RealId(folder_id);
   while (visited.insert(id).second) {
-    for (const FolderMember& member : reader->GetList<FolderMember>("FolderMember/" + id)) {
+    for (const FolderMember& member : reader->GetList<FolderMember>(lists::kMembersOfFolder + id)) {
       user_ids.insert(member.user_id());
     }
     const std::optional<Folder> folder = reader->Get<Folder>(id);
@@ -51,7 +53,7 @@ bool GetRootFolderWorkgroups(ReplicaReader* reader, const Folder& folder,
                              std::vector<Workgroup>* workgroups) {
   const std::string& path = folder.full_path();
   const std::string root_id = reader->RealId(path.substr(0, path.find(',')));
-  for (const std::string& id : reader->Ids("FolderWorkgroup/folder/" + root_id)) {
+  for (const std::string& id : reader->Ids(lists::kLinksOfFolder + root_id)) {
     const std::optional<FolderWorkgroup> link = reader->Get<FolderWorkgroup>(id);
     if (!link) return false;
     std::optional<Workgroup> workgroup = reader->Get<Workgroup>(link->workgroup_id());

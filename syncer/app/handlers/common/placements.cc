@@ -2,13 +2,14 @@
 
 #include "syncer/app/handlers/common/new_records.h"
 #include "syncer/core/base/order.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 
 std::string NewFolderObjectPosition(ReplicaReader* reader, const std::string& folder_id,
                                     bool at_end) {
   std::string neighbour;
-  reader->Walk<FolderObject>("FolderObject/folder/" + reader->RealId(folder_id),
+  reader->Walk<FolderObject>(lists::kEntriesOfFolder + reader->RealId(folder_id),
                              at_end ? ListEnd::kLast : ListEnd::kFirst,
                              [&](const FolderObject& entry) {
                                neighbour = entry.position();
@@ -26,7 +27,7 @@ FolderObject* AddPlacement(LocalEdit* edit, const std::string& folder_id,
 }
 
 std::vector<FolderObject*> ReadPlacements(LocalEdit* edit, const std::string& object_id) {
-  return edit->ReadList<FolderObject>("FolderObject/object/" + edit->RealId(object_id));
+  return edit->ReadList<FolderObject>(lists::kEntriesForObject + edit->RealId(object_id));
 }
 
 void RemovePlacement(LocalEdit* edit, FolderObject* entry) {

@@ -8,6 +8,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/checksum/checksum.h"
 #include "syncer/core/database.h"
+#include "syncer/core/store/list_names.h"
 #include "syncer/core/store/preferences.h"
 #include "syncer/core/store/storage.h"
 
@@ -38,7 +39,7 @@ bool Handlers::UpdateFromEditor(const calls::UpdateFromEditor::Request& request,
   LocalEdit edit(database_, changes);
   std::vector<std::string> section_ids;
   if (rollouts.syncer_position_path_update())
-    section_ids = edit.Ids("Section/" + edit.RealId(request.document_id()));
+    section_ids = edit.Ids(lists::kSectionsOfDocument + edit.RealId(request.document_id()));
   return edit.ok() && database_->storage()->UpdateFromEditor(
                           request.thread_id(), request.document_id(), request.document_data(),
                           changes, section_ids, rollouts);

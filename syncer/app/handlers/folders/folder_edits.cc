@@ -5,6 +5,7 @@
 #include "syncer/app/handlers/common/placements.h"
 #include "syncer/app/handlers/folders/folder_tree.h"
 #include "syncer/app/handlers/handlers.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -87,7 +88,7 @@ bool Handlers::SetFolderWorkgroup(const calls::SetFolderWorkgroup::Request& requ
 
   bool is_linked = false;
   for (FolderWorkgroup* const link :
-       edit.ReadList<FolderWorkgroup>("FolderWorkgroup/folder/" + folder->id())) {
+       edit.ReadList<FolderWorkgroup>(lists::kLinksOfFolder + folder->id())) {
     if (edit.RealId(link->workgroup_id()) == workgroup->id()) {
       is_linked = true;
     } else {

@@ -10,6 +10,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/database.h"
 #include "syncer/core/search/autocomplete.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -82,7 +83,7 @@ bool Handlers::FolderContainedThreadCount(const calls::FolderContainedThreadCoun
   for (std::queue<std::string> waiting({top_id}); !waiting.empty(); waiting.pop()) {
     const std::string folder_id = waiting.front();
     for (const FolderObject& entry :
-         reader.GetList<FolderObject>("FolderObject/folder/" + folder_id)) {
+         reader.GetList<FolderObject>(lists::kEntriesOfFolder + folder_id)) {
       if (entry.deleted() || entry.position().empty()) continue;
       if (entry.object_type() == FolderObjectEnum::THREAD) ++count;
       if (entry.object_type() != FolderObjectEnum::FOLDER) continue;

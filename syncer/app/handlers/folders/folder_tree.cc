@@ -4,6 +4,7 @@
 #include <set>
 
 #include "syncer/core/base/id.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 
@@ -21,7 +22,7 @@ bool IsWithinFolder(ReplicaReader* reader, const std::string& folder_id,
     if (!folder) continue;
     waiting.push(folder->parent_id());
     if (folder->folder_class() != proto::folders::FolderEnum::COLLECTION) continue;
-    for (const FolderObject& entry : reader->GetList<FolderObject>("FolderObject/object/" + id)) {
+    for (const FolderObject& entry : reader->GetList<FolderObject>(lists::kEntriesForObject + id)) {
       waiting.push(entry.folder_id());
     }
   }
@@ -32,7 +33,7 @@ std::optional<FolderObject> FindListedEntry(ReplicaReader* reader, const std::st
                                             const std::string& object_id) {
   const std::string wanted_id = reader->RealId(object_id);
   return reader->Find<FolderObject>(
-      "FolderObject/folder/" + reader->RealId(folder_id), ListEnd::kFirst,
+      lists::kEntriesOfFolder + reader->RealId(folder_id), ListEnd::kFirst,
       [&](const FolderObject& entry) { return entry.object_id() == wanted_id; });
 }
 

@@ -8,6 +8,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/timestamp.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -137,13 +138,14 @@ bool Handlers::FolderDeleteAndArchive(const calls::FolderDeleteAndArchive::Reque
   for (FolderObject* const entry : ReadPlacements(&edit, folder->id())) {
     if (entry->folder_id() != archive_id) RemovePlacementKeepingPosition(&edit, entry);
   }
-  for (FolderMember* const member : edit.ReadList<FolderMember>("FolderMember/" + folder->id())) {
+  for (FolderMember* const member :
+       edit.ReadList<FolderMember>(lists::kMembersOfFolder + folder->id())) {
     if (member->user_id() == user_id_) continue;
     member->set_deleted(true);
     edit.Mark(member, FolderMember::kDeletedFieldNumber);
   }
   for (InvitedFolderMember* const invitation :
-       edit.ReadList<InvitedFolderMember>("InvitedFolderMember/" + folder->id())) {
+       edit.ReadList<InvitedFolderMember>(lists::kInvitedMembersOfFolder + folder->id())) {
     RemoveMember(&edit, invitation);
   }
   return edit.Commit();

@@ -9,6 +9,7 @@
 #include "syncer/core/base/timestamp.h"
 #include "syncer/core/database.h"
 #include "syncer/core/search/autocomplete.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -25,7 +26,7 @@ bool HasEnoughToShow(const Database& database, const std::string& root_id) {
   if (thread && thread->is_guest()) return true;
   if (!reader.ok() || !database.IsRootIdChecksummed(root_id)) return false;
   return !thread || !thread->has_document_id() ||
-         database.index_store()->HasEntries("Section/" + thread->document_id());
+         database.index_store()->HasEntries(lists::kSectionsOfDocument + thread->document_id());
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -25,7 +26,7 @@ FolderObject* FindFolderObject(LocalEdit* edit, const std::string& object_id,
   if (!searched->insert(folder_id).second) return nullptr;
   FolderObject* found = nullptr;
   edit->Walk<FolderObject>(
-      "FolderObject/folder/" + folder_id, ListEnd::kFirst, [&](const FolderObject& entry) {
+      lists::kEntriesOfFolder + folder_id, ListEnd::kFirst, [&](const FolderObject& entry) {
         if (entry.object_id() == object_id) {
           found = edit->Read<FolderObject>(entry.id());
         } else if (entry.object_type() == FolderObjectEnum::FOLDER) {

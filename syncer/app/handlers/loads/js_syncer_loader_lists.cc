@@ -8,23 +8,24 @@
 #include "syncer/core/database.h"
 #include "syncer/core/search/autocomplete.h"
 #include "syncer/core/store/keys.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
 
-constexpr std::string_view kSectionListPrefix = "Section/";
+constexpr std::string_view kSectionListPrefix = lists::kSectionsOfDocument;
 constexpr int kFirstSharedFolders = 8;
 constexpr int kFirstCompanyMembers = 100;
 
 // Whether the user interface gets the list's sort values, which are times, the newest first.
 bool IsOrdered(const std::string& name) {
   constexpr std::string_view kNames[] = {
-      "Thread/all",          "Thread/created",         "Thread/private",
-      "Thread/messages/all", "Thread/messages/unread", "Thread/unread",
-      "Thread/channel/all",  "Thread/shared",          "Thread/homepage",
+      lists::kAllThreads, lists::kCreatedThreads, lists::kPrivateThreads,
+      lists::kChats,      lists::kUnreadChats,    lists::kUnreadThreads,
+      lists::kChannels,   lists::kSharedThreads,  lists::kHomepageThreads,
   };
   return std::ranges::find(kNames, name) != std::end(kNames) ||
-         name.starts_with("Thread/workgroup");
+         name.starts_with(lists::kThreadsOfWorkgroupStem);
 }
 
 void ReadEntries(const Database& database, LoadData::Response::Index* index) {
@@ -92,25 +93,25 @@ void JsSyncerLoader::LoadListed(const Index& index, bool for_sidebar) {
     for (const Index::Entry* entry : First(count, index)) LoadObject(entry->object_id(), false);
   };
   const std::string& name = index.name();
-  if (name.starts_with("FolderObject/folder/")) {
+  if (name.starts_with(lists::kEntriesOfFolder)) {
     if (!for_sidebar) return LoadFolderGrid(index);
     for (const Index::Entry& entry : index.entries()) LoadSidebarEntry(entry.object_id());
-  } else if (name == "UserRequest/all") {
+  } else if (name == lists::kOpenUserRequests) {
     load_first(index.entries_size());
-  } else if (name == "Signal/all") {
+  } else if (name == lists::kAllSignals) {
     load_first(LoadData::SIGNALS_INITIAL_CHUNK_SIZE);
-  } else if (name.starts_with("ThreadMember/")) {
+  } else if (name.starts_with(lists::kMembersOfThread)) {
     for (const Index::Entry& entry : index.entries()) LoadThreadMember(entry.object_id());
-  } else if (name == "Workgroup/all") {
+  } else if (name == lists::kAllWorkgroups) {
     for (const Index::Entry& entry : index.entries()) {
       const Workgroup* const workgroup = Load<Workgroup>(entry.object_id());
       if (workgroup != nullptr && workgroup->has_folder_id()) {
         LoadObject(workgroup->folder_id(), false);
       }
     }
-  } else if (name == "Folder/standard/shared") {
+  } else if (name == lists::kSharedRootFolders) {
     load_first(kFirstSharedFolders);
-  } else if (name.starts_with("CompanyMember/")) {
+  } else if (name.starts_with(lists::kMembersOfCompany)) {
     load_first(kFirstCompanyMembers);
   }
 }
@@ -164,7 +165,7 @@ void JsSyncerLoader::LoadMessages(const std::vector<std::string>& message_ids) {
 }
 
 void JsSyncerLoader::LoadMessageAnnotations(const std::string& annotation_id) {
-  const Index& messages = *LoadIndex("Message/annotation/" + annotation_id);
+  const Index& messages = *LoadIndex(lists::kMessagesOfAnnotation + annotation_id);
   const int count = messages.entries_size();
   if (count >= 1) LoadObject(messages.entries(count - 1).object_id(), false);
   if (count >= 2) LoadObject(messages.entries(count - 2).object_id(), false);

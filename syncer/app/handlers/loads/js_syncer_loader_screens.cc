@@ -3,6 +3,7 @@
 #include "syncer/app/handlers/loads/js_syncer_loader.h"
 #include "syncer/app/metrics.h"
 #include "syncer/core/base/id.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -38,7 +39,7 @@ void JsSyncerLoader::LoadScreen(const BulkLoad& load) {
 }
 
 void JsSyncerLoader::LoadInbox() {
-  const Index& inbox = *LoadIndex("Thread/all");
+  const Index& inbox = *LoadIndex(lists::kAllThreads);
   for (const Index::Entry* entry : First(LoadData::INBOX_INITIAL_CHUNK_SIZE, inbox)) {
     const Thread* const thread = Load<Thread>(entry->object_id());
     if (thread == nullptr) continue;
@@ -55,22 +56,23 @@ void JsSyncerLoader::LoadSidebar(const std::string& user_id) {
   for (const User::Account& account : user.accounts()) {
     if (account.user_id() != user_id) LoadObject(account.user_id(), false);
   }
-  for (const char* name : {"Signal/all", "Workgroup/all", "UserRequest/all"}) LoadIndex(name);
+  for (const char* name : {lists::kAllSignals, lists::kAllWorkgroups, lists::kOpenUserRequests})
+    LoadIndex(name);
   if (!user.has_sidebar_folder_id()) return;
 
   LoadSidebarFolder(user.sidebar_folder_id());
   if (user.has_starred_folder_id()) {
     LoadObject(user.starred_folder_id(), false);
-    LoadIndex("FolderObject/folder/" + user.starred_folder_id(), true);
+    LoadIndex(lists::kEntriesOfFolder + user.starred_folder_id(), true);
   }
-  LoadIndex("FolderObject/folder/" + user.sidebar_folder_id(), true);
-  for (const Index::Entry& entry : LoadIndex("Contact/recent")->entries()) {
+  LoadIndex(lists::kEntriesOfFolder + user.sidebar_folder_id(), true);
+  for (const Index::Entry& entry : LoadIndex(lists::kRecentContacts)->entries()) {
     LoadContact(entry.object_id());
   }
-  for (const Index::Entry* entry : First(kFirstContacts, *LoadIndex("Contact/affinity"))) {
+  for (const Index::Entry* entry : First(kFirstContacts, *LoadIndex(lists::kContactsByAffinity))) {
     LoadContact(entry->object_id());
   }
-  LoadIndex("AddressBookContact/invited");
+  LoadIndex(lists::kInvitedAddressBook);
 }
 
 void JsSyncerLoader::LoadSidebarFolder(const std::string& folder_id) {
@@ -94,7 +96,7 @@ void JsSyncerLoader::LoadContact(const std::string& contact_id) {
 
 void JsSyncerLoader::LoadFolder(const std::string& folder_id) {
   LoadObject(folder_id, false);
-  LoadIndex("FolderObject/folder/" + folder_id);
+  LoadIndex(lists::kEntriesOfFolder + folder_id);
 }
 
 // A grid shows either a folder's entries or plain threads.
@@ -109,13 +111,14 @@ void JsSyncerLoader::LoadMessageListScroll() { LoadMessages(RequestedIds(proto::
 
 void JsSyncerLoader::LoadWorkgroup(const std::string& workgroup_id) {
   const Workgroup* const workgroup = Load<Workgroup>(workgroup_id);
-  LoadIndex("Thread/workgroup/" + workgroup_id);
+  LoadIndex(lists::kThreadsOfWorkgroup + workgroup_id);
   if (workgroup != nullptr && workgroup->has_folder_id()) LoadFolder(workgroup->folder_id());
   metrics_->Record("open_workgroup");
 }
 
 void JsSyncerLoader::LoadAllDocuments() {
-  for (const char* name : {"Folder/standard/shared", "Workgroup/all", "Thread/shared"}) {
+  for (const char* name :
+       {lists::kSharedRootFolders, lists::kAllWorkgroups, lists::kSharedThreads}) {
     LoadIndex(name);
   }
 }

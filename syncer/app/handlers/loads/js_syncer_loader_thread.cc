@@ -7,6 +7,7 @@
 #include "syncer/core/base/log.h"
 #include "syncer/core/base/stopwatch.h"
 #include "syncer/core/database.h"
+#include "syncer/core/store/list_names.h"
 
 namespace syncer {
 namespace {
@@ -47,18 +48,18 @@ void JsSyncerLoader::LoadThread(const BulkLoad& load) {
   const Thread* const thread = Load<Thread>(thread_id);
   if (thread != nullptr && thread->has_document_id()) LoadDocument(*thread);
   if (!load.mobile()) LoadMessageWindow(load, thread);
-  LoadIndex("ThreadMember/" + thread_id);
-  for (const Index::Entry& entry : LoadIndex("FolderObject/object/" + thread_id)->entries()) {
+  LoadIndex(lists::kMembersOfThread + thread_id);
+  for (const Index::Entry& entry : LoadIndex(lists::kEntriesForObject + thread_id)->entries()) {
     const FolderObject* const placement = Load<FolderObject>(entry.object_id());
     if (placement != nullptr) LoadObject(placement->folder_id(), false);
   }
-  LoadIndex("Signal/thread/" + thread_id);
+  LoadIndex(lists::kSignalsOfThread + thread_id);
   LOG(INFO) << "LoadThread: " << thread_id << " completed in " << stopwatch.milliseconds() << "ms.";
 }
 
 void JsSyncerLoader::LoadDocument(const Thread& thread) {
   const Document* const document = Load<Document>(thread.document_id());
-  const Index* const index = LoadIndex("Section/" + thread.document_id());
+  const Index* const index = LoadIndex(lists::kSectionsOfDocument + thread.document_id());
   if (index == nullptr) return;
 
   std::vector<const Section*> sections;
@@ -125,7 +126,7 @@ void JsSyncerLoader::LoadCellSections(const std::string& document_id, const std:
 
 // Around the message to show, or where the reader of a channel left off; or else the newest.
 void JsSyncerLoader::LoadMessageWindow(const BulkLoad& load, const Thread* thread) {
-  const Index& messages = *LoadIndex("Message/" + load.arg0());
+  const Index& messages = *LoadIndex(lists::kMessagesOfThread + load.arg0());
   int centre = -1;
   if (!load.arg1().empty()) {
     centre = FindEntry(messages, reader_.RealId(load.arg1()));
