@@ -274,6 +274,14 @@ class Storage {
   leveldb::Status MoveRow(std::string thread_id, const std::string& temp_row_id,
                           const std::string& row_id, leveldb::WriteBatch* batch) const;
 
+  // Returns whether it changed the stored cell.
+  using CellUpdate = std::function<bool(const Section& incoming, Section* stored)>;
+  // As ApplyCellSectionsToRow, and where a cell changed, writes the row in a batch of its own.
+  bool UpdateCellRow(const std::string& thread_id, const std::string& document_id,
+                     const std::string& container_id, const std::string& row_id,
+                     const std::vector<const Section*>& cells, const CellUpdate& existing_cell,
+                     const CellUpdate& new_cell, Changes* changes);
+
   // The core of all local edits. The caller holds the lock, without a write scope.
   bool WriteObjects(const std::vector<const Object*>& objects,
                     const std::vector<const CellChunk*>& chunks, leveldb::WriteBatch* batch,

@@ -155,4 +155,25 @@ bool Storage::ApplyCellSectionsToRow(std::string thread_id, const std::string& d
   return true;
 }
 
+bool Storage::UpdateCellRow(const std::string& thread_id, const std::string& document_id,
+                            const std::string& container_id, const std::string& row_id,
+                            const std::vector<const Section*>& cells,
+                            const CellUpdate& existing_cell, const CellUpdate& new_cell,
+                            Changes* changes) {
+  bool changed = false;
+  bool written = true;
+  const bool is_read = ApplyCellSectionsToRow(
+      thread_id, document_id, container_id, row_id, cells,
+      [&](const Section& incoming, Section* stored) { changed |= existing_cell(incoming, stored); },
+      [&](const Section& incoming, Section* stored) { changed |= new_cell(incoming, stored); },
+      [&](CellChunk* chunk) {
+        if (!changed) return;
+        leveldb::WriteBatch batch;
+        written =
+            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes) &&
+            Commit(&batch, changes);
+      });
+  return is_read && written;
+}
+
 }  // namespace syncer

@@ -190,30 +190,18 @@ bool Storage::MergeSavedCells(const Payload& response, std::set<std::string>* an
 bool Storage::SaveCellRow(const std::string& thread_id, const std::string& document_id,
                           const std::string& container_id, const std::string& row_id,
                           const std::vector<const Section*>& cells, Changes* changes) {
-  leveldb::WriteBatch batch;
-  bool changed = false;
-  bool written = true;
   const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
-  const bool is_read = ApplyCellSectionsToRow(
-      thread_id, document_id, container_id, row_id, cells,
-      [&](const Section& answer, Section* stored) {
-        const std::unique_ptr<Object> merged =
-            MergeSavePayloadsObjects(answer.id(), *type, answer, *stored);
-        if (merged == nullptr) return;
-        stored->CopyFrom(*merged);
-        changed = true;
-      },
-      [&](const Section& answer, Section* stored) {
-        stored->CopyFrom(*WithLocalEdits(*type, answer, *stored));
-        changed = true;
-      },
-      [&](CellChunk* chunk) {
-        if (!changed) return;
-        written =
-            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes) &&
-            Commit(&batch, changes);
-      });
-  return is_read && written;
+  const auto merge = [&](const Section& answer, Section* stored) {
+    const std::unique_ptr<Object> merged =
+        MergeSavePayloadsObjects(answer.id(), *type, answer, *stored);
+    if (merged != nullptr) stored->CopyFrom(*merged);
+    return merged != nullptr;
+  };
+  const auto add = [&](const Section& answer, Section* stored) {
+    stored->CopyFrom(*WithLocalEdits(*type, answer, *stored));
+    return true;
+  };
+  return UpdateCellRow(thread_id, document_id, container_id, row_id, cells, merge, add, changes);
 }
 
 void Storage::RevertSavePayloadsObject(const std::string& id, Object* object) {
@@ -253,29 +241,21 @@ bool Storage::RevertObject(const std::string& id, const Type& type, Changes* cha
 
 bool Storage::RevertCells(const Payload& sent, const std::set<std::string>& answered_ids,
                           Changes* changes) {
+  const auto revert = [](const Section&, Section* stored) {
+    RevertSavePayloadsObject(stored->id(), stored);
+    return true;
+  };
+  const auto skip = [](const Section&, Section*) { return false; };
   for (const Payload::DocumentCellSections& cells : sent.document_cell_sections()) {
     RowCells rows;
     for (const Section& cell : cells.cell_sections()) {
       if (!answered_ids.contains(cell.id())) rows[CellRowId(cell)].push_back(&cell);
     }
     for (const auto& [row_id, row_cells] : rows) {
-      leveldb::WriteBatch batch;
-      bool reverted = false;
-      bool written = true;
-      const bool is_read = ApplyCellSectionsToRow(
-          cells.thread_id(), cells.document_id(), "", row_id, row_cells,
-          [&](const Section&, Section* stored) {
-            RevertSavePayloadsObject(stored->id(), stored);
-            reverted = true;
-          },
-          [](const Section&, Section*) {},
-          [&](CellChunk* chunk) {
-            if (!reverted) return;
-            written = WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch,
-                                     changes) &&
-                      Commit(&batch, changes);
-          });
-      if (!is_read || !written) return false;
+      if (!UpdateCellRow(cells.thread_id(), cells.document_id(), "", row_id, row_cells, revert,
+                         skip, changes)) {
+        return false;
+      }
     }
   }
   return true;

@@ -117,29 +117,18 @@ bool Storage::ApplyNetworkCells(const Payload& payload, Changes* changes) {
 bool Storage::ApplyNetworkCellRow(const std::string& thread_id, const std::string& document_id,
                                   const std::string& spreadsheet_id, const std::string& row_id,
                                   const std::vector<const Section*>& cells, Changes* changes) {
-  leveldb::WriteBatch batch;
-  bool changed = false;
-  bool written = true;
   const std::unique_ptr<Type> type = Type::Get(proto::id::CELL_SECTION);
-  const auto replace = [&](const Section& incoming, Section* stored) {
+  const auto take = [](const Section& incoming, Section* stored) {
     *stored = incoming;
-    changed = true;
+    return true;
   };
-  const bool is_read = ApplyCellSectionsToRow(
-      thread_id, document_id, spreadsheet_id, row_id, cells,
-      [&](const Section& incoming, Section* stored) {
-        if (IsAtLeastAsNew(*type, *stored, incoming)) return;
-        if (type->dirty(*stored) || type->pending(*stored)) return;
-        replace(incoming, stored);
-      },
-      replace,
-      [&](CellChunk* chunk) {
-        if (!changed) return;
-        written =
-            WriteCellChunk(chunk->thread_id(), chunk->rows(0).row_id(), *chunk, &batch, changes) &&
-            Commit(&batch, changes);
-      });
-  return is_read && written;
+  const auto take_if_newer = [&](const Section& incoming, Section* stored) {
+    if (IsAtLeastAsNew(*type, *stored, incoming)) return false;
+    if (type->dirty(*stored) || type->pending(*stored)) return false;
+    return take(incoming, stored);
+  };
+  return UpdateCellRow(thread_id, document_id, spreadsheet_id, row_id, cells, take_if_newer, take,
+                       changes);
 }
 
 bool Storage::ApplyNetworkParcels(const Payload& payload, Changes* changes) {
