@@ -124,7 +124,6 @@ void AskDirectly(Handlers* handlers, const FromJs& message, Samples* engine, Sam
     scripts->Time([&] { CHECK(HostScript(0, answer, &script)); });
     return;
   }
-  changes.set_cache_policy(Changes::CachePolicy::kAllButSections);
   engine->Time([&] {
     CHECK(handlers->Call(message.call_handler().handler(), message.call_handler().request_pblite(),
                          answer.mutable_call_handler()->mutable_response_pblite(), &changes, true));

@@ -112,7 +112,6 @@ void NativeBridge::LoadData(int request_id, syncer::LoadData::Request request) {
 void NativeBridge::CallHandler(int request_id, const syncer::CallHandler::Request& request) {
   std::string response_text;
   Changes changes(Changes::kLocalStep);
-  changes.set_cache_policy(Changes::CachePolicy::kAllButSections);
   const bool success = application_->handlers()->Call(request.handler(), request.request_pblite(),
                                                       &response_text, &changes, /*pblite=*/true);
 

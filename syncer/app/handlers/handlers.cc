@@ -69,7 +69,6 @@ const Row* FindRow(calls::Handler handler) {
       {calls::LOAD_DATA, kAnyOrder, Serve(&Handlers::LoadData)},
 
       // service/service_calls.cc
-      {calls::RESPOND_TO_ACCESS_REQUESTS, kInOrder, Serve(&Handlers::RespondToAccessRequests)},
       {calls::REQUEST_ACCESS, kAnyOrder, Serve(&Handlers::RequestAccess)},
       {calls::MOVE_FOLDER, kAnyOrder, Serve(&Handlers::MoveFolder)},
       {calls::RECOVER_THREAD, kAnyOrder, Serve(&Handlers::RecoverThread)},
@@ -121,7 +120,7 @@ const Row* FindRow(calls::Handler handler) {
       {calls::GET_MESSAGING_PRESENCE, kAnyOrder, Serve(&Handlers::GetMessagingPresence)},
       {calls::GET_MESSAGING_USERS, kAnyOrder, Serve(&Handlers::GetMessagingUsers)},
 
-      // chat/marks.cc
+      // chat/read_state.cc
       {calls::THREAD_MARK_AS_READ, kInOrder, Serve(&Handlers::ThreadMarkAsRead)},
       {calls::MARK_ALL_THREADS_READ, kInOrder, Serve(&Handlers::MarkAllThreadsRead)},
       {calls::MARK_THREADS_AS_OBSERVED, kInOrder, Serve(&Handlers::MarkThreadsAsObserved)},
@@ -189,6 +188,9 @@ const Row* FindRow(calls::Handler handler) {
       {calls::CONTACT_GET, kAnyOrder, Serve(&Handlers::ContactGet)},
       {calls::REMOVE_CONTACT, kInOrder, Serve(&Handlers::RemoveContact)},
       {calls::GET_HOVERCARD_INFO, kAnyOrder, Serve(&Handlers::GetHovercardInfo)},
+
+      // people/access_requests.cc
+      {calls::RESPOND_TO_ACCESS_REQUESTS, kInOrder, Serve(&Handlers::RespondToAccessRequests)},
 
       // documents/documents.cc
       {calls::CREATE_DOCUMENT, kInOrder, Serve(&Handlers::CreateDocument)},

@@ -64,7 +64,6 @@ class Handlers {
   Method<calls::LoadData> LoadData;
 
   // service/service_calls.cc: what only the service can do
-  Method<calls::RespondToAccessRequests> RespondToAccessRequests;
   Method<calls::RequestAccess> RequestAccess;
   Method<calls::MoveFolder> MoveFolder;
   Method<calls::RecoverThread> RecoverThread;
@@ -114,7 +113,7 @@ class Handlers {
   Method<calls::GetMessagingPresence> GetMessagingPresence;
   Method<calls::GetMessagingUsers> GetMessagingUsers;
 
-  // chat/marks.cc: what was read, observed and seen
+  // chat/read_state.cc: what was read, observed and seen
   Method<calls::ThreadMarkAsRead> ThreadMarkAsRead;
   Method<calls::MarkAllThreadsRead> MarkAllThreadsRead;
   Method<calls::MarkThreadsAsObserved> MarkThreadsAsObserved;
@@ -179,6 +178,9 @@ class Handlers {
   Method<calls::ContactGet> ContactGet;
   Method<calls::RemoveContact> RemoveContact;
   Method<calls::GetHovercardInfo> GetHovercardInfo;
+
+  // people/access_requests.cc
+  Method<calls::RespondToAccessRequests> RespondToAccessRequests;
 
   // documents/documents.cc
   Method<calls::CreateDocument> CreateDocument;

@@ -1,6 +1,5 @@
 // What only the service can do for folders and threads, and the feedback that it collects.
 
-#include "syncer/app/handlers/common/local_edit.h"
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/app/handlers/service/service_exchange.h"
 
@@ -63,20 +62,6 @@ bool Handlers::RequestAccess(const calls::RequestAccess::Request& request,
   question.add_object_ids(request.object_id());
   const auto answer = AskService(application_, &API::RequestAccess, question);
   return answer && !answer->has_error();
-}
-
-// The other side of RequestAccess. It is an ordinary edit, and so works offline.
-bool Handlers::RespondToAccessRequests(const calls::RespondToAccessRequests::Request& request,
-                                       calls::RespondToAccessRequests::Response*,
-                                       Changes* changes) {
-  LocalEdit edit(database_, changes);
-  for (const std::string& id : request.user_request_ids()) {
-    UserRequest* const user_request = edit.Read<UserRequest>(id);
-    if (user_request == nullptr) continue;
-    user_request->set_user_response(request.user_response());
-    edit.Mark(user_request, UserRequest::kUserResponseFieldNumber);
-  }
-  return edit.Commit();
 }
 
 bool Handlers::UpdateInsightsData(const calls::UpdateInsightsData::Request& request,

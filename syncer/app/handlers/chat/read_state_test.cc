@@ -16,7 +16,7 @@ using testing::HasFields;
 using ::testing::IsEmpty;
 using testing::TestId;
 
-class MarksTest : public ::testing::Test, public testing::SignedInUser {
+class ReadStateTest : public ::testing::Test, public testing::SignedInUser {
  protected:
   // Past the service, which would give sequences of its own.
   template <typename Record>
@@ -38,7 +38,7 @@ class MarksTest : public ::testing::Test, public testing::SignedInUser {
   int threads_ = 0;
 };
 
-TEST_F(MarksTest, ReadingAThreadStampsItsTenNewestMessages) {
+TEST_F(ReadStateTest, ReadingAThreadStampsItsTenNewestMessages) {
   Store<Thread>(R"(id: $chat unread_count: 12 seen_message_sequence: 1 inbox_record {
       read_state: REPLIED sidebar_read_state: UNREAD new_badge: true read_by_all: true })");
   for (int i = 2; i <= 13; ++i) {
@@ -61,7 +61,7 @@ TEST_F(MarksTest, ReadingAThreadStampsItsTenNewestMessages) {
   EXPECT_THAT(changes.ids(), IsEmpty());
 }
 
-TEST_F(MarksTest, AChangeToAMessageThatWasReadCountsButIsNotReadAnew) {
+TEST_F(ReadStateTest, AChangeToAMessageThatWasReadCountsButIsNotReadAnew) {
   Store<Thread>("id: $chat seen_message_sequence: 12");
   Store<Message>(
       "id: $message root_id: $chat thread_id: $chat sent_sequence: 12 sequence: 15 "
@@ -71,7 +71,7 @@ TEST_F(MarksTest, AChangeToAMessageThatWasReadCountsButIsNotReadAnew) {
   EXPECT_FALSE(Stored<Message>("message").has_read_usec());
 }
 
-TEST_F(MarksTest, MarksNoThreadOfAGuestAndNoneWhoseMessageCannotBeRead) {
+TEST_F(ReadStateTest, MarksNoThreadOfAGuestAndNoneWhoseMessageCannotBeRead) {
   Store<Thread>("id: $thread is_guest: true");
   EXPECT_FALSE(Call<calls::ThreadMarkAsRead>("thread_id: $thread"));
   engine.database.db->fail_read = [&](const std::string& key) {
@@ -81,7 +81,7 @@ TEST_F(MarksTest, MarksNoThreadOfAGuestAndNoneWhoseMessageCannotBeRead) {
   EXPECT_FALSE(engine.database->IsDirty());
 }
 
-TEST_F(MarksTest, MarksAllUnreadThreadsOrThoseOfTheInbox) {
+TEST_F(ReadStateTest, MarksAllUnreadThreadsOrThoseOfTheInbox) {
   StoreUnread("shown", "inbox_position: 1 notification_settings {}");
   StoreUnread("seen", "inbox_position: 1 seen_message_sequence: 5");
   const std::vector<std::string> not_in_inbox = {
@@ -107,7 +107,7 @@ TEST_F(MarksTest, MarksAllUnreadThreadsOrThoseOfTheInbox) {
   EXPECT_EQ(TakeMetrics(), std::vector<std::string>(3, "mark_all_threads_read"));
 }
 
-TEST_F(MarksTest, MarkingAllUndoesNothingThatCameDuringItsScan) {
+TEST_F(ReadStateTest, MarkingAllUndoesNothingThatCameDuringItsScan) {
   StoreUnread("renamed", "");
   StoreUnread("read", "");
   bool pushed = false;
@@ -129,7 +129,7 @@ TEST_F(MarksTest, MarkingAllUndoesNothingThatCameDuringItsScan) {
   EXPECT_FALSE(Call<calls::MarkAllThreadsRead>(""));
 }
 
-TEST_F(MarksTest, ObservationsOnlyRise) {
+TEST_F(ReadStateTest, ObservationsOnlyRise) {
   StoreUnread("plain", "");
   Store<Thread>(R"(id: $chat inbox_record { read_state: UNREAD
                                             snippet_message { sent_sequence: 3 sequence: 8 } })");
@@ -145,7 +145,7 @@ TEST_F(MarksTest, ObservationsOnlyRise) {
   EXPECT_THAT(changes.ids(), IsEmpty());
 }
 
-TEST_F(MarksTest, AThreadHasOneObservationUnderBothItsIds) {
+TEST_F(ReadStateTest, AThreadHasOneObservationUnderBothItsIds) {
   ids["new"] = Call<calls::StartThread>("title: 'Trip'").value().thread_id();
   const std::string observation = "thread_observations { thread_id: $new ";
   ASSERT_TRUE(Call<calls::MarkThreadsAsObserved>(observation + "observed_message_sequence: 1 }"));
@@ -156,7 +156,7 @@ TEST_F(MarksTest, AThreadHasOneObservationUnderBothItsIds) {
               ElementsAre(HasFields(ids.Expand("thread_id: $real observed_message_sequence: 2"))));
 }
 
-TEST_F(MarksTest, SignalsAreSeenReadAndUnread) {
+TEST_F(ReadStateTest, SignalsAreSeenReadAndUnread) {
   ids["signal"] = TestId(proto::id::SIGNAL, 1);
   ids["unknown"] = TestId(proto::id::SIGNAL, 2);
   Push("signals { id: $signal root_id: $me unseen_usec: 1 unread_usec: 1 read: false }");
@@ -172,7 +172,7 @@ TEST_F(MarksTest, SignalsAreSeenReadAndUnread) {
   EXPECT_THAT(changes.ids(), ElementsAre(ids["signal"]));
 }
 
-TEST_F(MarksTest, HidesTheSharePromo) {
+TEST_F(ReadStateTest, HidesTheSharePromo) {
   ASSERT_TRUE(Call<calls::HideThreadSharePromo>("thread_id: $thread"));
   EXPECT_THAT(Stored<Thread>("thread"), HasFields("share_promo_hidden: true dirty: [38]"));
 }
