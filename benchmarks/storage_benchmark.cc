@@ -16,8 +16,8 @@
 #include "syncer/core/store/storage.h"
 #include "syncer/core/types/type.h"
 #include "testing/faulty_db.h"
-#include "testing/loopback_service.h"
 #include "testing/sample_account.h"
+#include "testing/service/loopback_service.h"
 #include "testing/temp_directory.h"
 #include "testing/test_store.h"
 

@@ -18,9 +18,9 @@
 #include "syncer/app/service/http_request.h"
 #include "syncer/core/base/log.h"
 #include "syncer/core/types/type.h"
-#include "testing/http_server.h"
-#include "testing/loopback_service.h"
 #include "testing/sample_account.h"
+#include "testing/service/http_server.h"
+#include "testing/service/loopback_service.h"
 #include "testing/test_database.h"
 
 namespace syncer::testing {

@@ -8,7 +8,7 @@
 #include "desktop/win/application/device_version.h"
 #include "desktop/win/application/windows_api.h"
 #include "syncer/app/service/http_request.h"
-#include "testing/http_server.h"
+#include "testing/service/http_server.h"
 
 // The time of one small call, beside the same exchange by the HTTP library alone. The argument says
 // whether connections are used again.

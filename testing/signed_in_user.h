@@ -9,7 +9,7 @@
 #include "syncer/app/handlers/handlers.h"
 #include "syncer/core/store/changes.h"
 #include "testing/from_text.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 #include "testing/signed_in_account.h"
 #include "testing/test_engine.h"
 

@@ -7,8 +7,8 @@
 
 #include "desktop/win/application/windows_api.h"
 #include "syncer/app/application.h"
-#include "testing/loopback_service.h"
 #include "testing/recording_host.h"
+#include "testing/service/loopback_service.h"
 #include "testing/test_database.h"
 
 namespace syncer::testing {

@@ -17,7 +17,7 @@
 #include "desktop/win/application/native_bridge.h"
 #include "platform/thread_pool.h"
 #include "syncer/core/base/log.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 #include "testing/temp_directory.h"
 #include "testing/test_store.h"
 

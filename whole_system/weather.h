@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "testing/http_server.h"
+#include "testing/service/http_server.h"
 
 namespace syncer::testing {
 

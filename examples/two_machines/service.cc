@@ -4,7 +4,7 @@
 
 #include "syncer/core/base/id.h"
 #include "syncer/core/base/timestamp.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 #include "testing/signed_in_account.h"
 
 using syncer::testing::HttpServer;

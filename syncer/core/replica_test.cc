@@ -16,8 +16,8 @@
 #include "syncer/core/store/records.h"
 #include "syncer/core/types/type.h"
 #include "testing/from_text.h"
-#include "testing/loopback_service.h"
 #include "testing/sample_account.h"
+#include "testing/service/loopback_service.h"
 #include "testing/settable_clock.h"
 #include "testing/test_database.h"
 

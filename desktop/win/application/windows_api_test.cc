@@ -12,7 +12,7 @@
 #include "syncer/app/service/http_request.h"
 #include "syncer/core/base/log.h"
 #include "testing/files.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 #include "testing/temp_directory.h"
 
 namespace syncer {

@@ -6,8 +6,8 @@
 #include "desktop/win/application/windows_api.h"
 #include "syncer/app/metrics.h"
 #include "testing/loop_peer.h"
-#include "testing/loopback_service.h"
 #include "testing/recording_host.h"
+#include "testing/service/loopback_service.h"
 #include "testing/settable_clock.h"
 
 namespace syncer::testing {

@@ -10,7 +10,7 @@
 #include "syncer/core/store/records.h"
 #include "syncer/core/types/type.h"
 #include "testing/from_text.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 #include "testing/settable_clock.h"
 #include "testing/test_store.h"
 

@@ -1,5 +1,5 @@
-#ifndef TESTING_LOOPBACK_SERVICE_H_
-#define TESTING_LOOPBACK_SERVICE_H_
+#ifndef TESTING_SERVICE_LOOPBACK_SERVICE_H_
+#define TESTING_SERVICE_LOOPBACK_SERVICE_H_
 
 #include <cstdint>
 #include <functional>
@@ -11,7 +11,7 @@
 
 #include "api.pb.h"
 #include "syncer/core/base/mutex.h"
-#include "testing/http_server.h"
+#include "testing/service/http_server.h"
 
 namespace syncer::testing {
 
@@ -154,4 +154,4 @@ class LoopbackService {
 
 }  // namespace syncer::testing
 
-#endif  // TESTING_LOOPBACK_SERVICE_H_
+#endif  // TESTING_SERVICE_LOOPBACK_SERVICE_H_

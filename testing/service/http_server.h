@@ -1,5 +1,5 @@
-#ifndef TESTING_HTTP_SERVER_H_
-#define TESTING_HTTP_SERVER_H_
+#ifndef TESTING_SERVICE_HTTP_SERVER_H_
+#define TESTING_SERVICE_HTTP_SERVER_H_
 
 #include <condition_variable>
 #include <deque>
@@ -100,4 +100,4 @@ class HttpServer {
 
 }  // namespace syncer::testing
 
-#endif  // TESTING_HTTP_SERVER_H_
+#endif  // TESTING_SERVICE_HTTP_SERVER_H_

@@ -1,4 +1,4 @@
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "testing/http_server.h"
+#include "testing/service/http_server.h"
 
 #include <arpa/inet.h>
 #include <netinet/in.h>

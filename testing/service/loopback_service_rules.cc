@@ -4,7 +4,7 @@
 
 #include "syncer/core/base/order.h"
 #include "syncer/core/base/timestamp.h"
-#include "testing/loopback_service.h"
+#include "testing/service/loopback_service.h"
 
 namespace syncer::testing {
 namespace {
