@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -177,8 +178,8 @@ class Database {
   };
 
   void CreateParts();
-  leveldb::Status Repair();
-  bool RebuildAfterRepair();
+  leveldb::Status Repair(const std::optional<std::set<std::string>>& true_markers);
+  bool RebuildAfterRepair(const std::optional<std::set<std::string>>& true_markers);
 
   void RememberRootChecksums(const proto::api::SyncerResponse& response);
   void MarkChecksummedIfEqual(const std::string& root_id, uint64_t service_checksum);

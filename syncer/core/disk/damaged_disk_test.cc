@@ -356,6 +356,16 @@ TEST_F(DamagedDiskTest, ATornLogIsSoundAndOneThatEndsInZerosIsNot) {
   }
 }
 
+TEST_F(DamagedDiskTest, AnEditThatOnlyLostItsMarkerGoesUp) {
+  Edit(0, 300);
+  CloseCompacted();
+  FlipBit(File(".ldb"), 100);  // the markers come first
+  database_.Open();
+  ASSERT_EQ(CountUnsent(), 0);
+  database_.Restart();
+  EXPECT_EQ(CountUnsent(), 300);
+}
+
 TEST_F(DamagedDiskTest, NoFlippedBitGivesAWrongAnswer) {
   Edit(0, 40);
   const Records written = Read("");
@@ -450,9 +460,19 @@ TEST_F(DamagedDiskTest, ARepairWorksOutWhatIsDerived) {
   put(ObjectKey(UnsentThread(9).id()), UnsentThread(9).SerializeAsString());
   put(DirtyKey(UnsentThread(9).id()), "");
   put(TempIdKey(UnsentThread(9).id()), thread);
+  // So are those of a row, from before it and from before its thread had a real id.
+  const std::string temp_row = "temp:Crow0000";
+  put(TempIdKey(temp_row), row);
+  for (const auto& [thread_id, row_id] :
+       {std::pair(thread, temp_row), std::pair(UnsentThread(9).id(), row)}) {
+    put(ChunkKey(thread_id, row_id), *database_.Get(ChunkKey(thread, row)));
+    put(DirtyChunkKey(thread_id, row_id), "");
+  }
   LoseCurrentFile();
 
   database_.Open();
+  EXPECT_EQ(Read(kChunkPrefix).size(), 1u);
+  EXPECT_EQ(Read(kDirtyChunkPrefix).size(), 1u);
   EXPECT_TRUE(database_->VerifyChecksums(nullptr, ""));
   EXPECT_EQ(Read(kIndexPrefix), lists);
   EXPECT_EQ(Read(kDirtyPrefix), markers);
@@ -540,6 +560,12 @@ class RepairedReplicaTest : public ::testing::Test, public SignedInUser {
     return " content { text { text: '" + text + "' } } ";
   }
 
+  void Type(const std::string& name, const std::string& text) {
+    ASSERT_TRUE(Call<calls::UpdateFromEditor>(
+        "thread_id: $thread document_id: $document document_data { sections { id: $" + name +
+        " sequence: 1" + Content(text) + "} }"));
+  }
+
   // The text of each section and cell that the service has.
   Records ServiceTexts() const {
     Records texts;
@@ -574,6 +600,55 @@ class RepairedReplicaTest : public ::testing::Test, public SignedInUser {
   SettableClock clock_;
   std::mt19937 random_;
 };
+
+TEST_F(RepairedReplicaTest, AnOldKeystrokeDoesNotReplaceAColleaguesText) {
+  ids["row"] = TestId(proto::id::SECTION, 1, "Doc");
+  ids["other_row"] = TestId(proto::id::SECTION, 2, "Doc");
+  ids["column"] = TestId(proto::id::SECTION, 3, "Doc");
+  ids["cell"] = "s:" + ids["row"] + ";" + ids["column"];
+  ids["unsent_cell"] = "s:" + ids["other_row"] + ";" + ids["column"];
+  ids["unsent"] = TestId(proto::id::SECTION, 4, "Doc");
+  const std::string place = " thread_id: $thread document_id: $document ";
+  const auto section = [&](const std::string& name, const std::string& text) {
+    return "sections { id: $" + name + place + Content(text) + "}";
+  };
+  const auto cell = [&](const std::string& name, const std::string& row, const std::string& text) {
+    return "document_cell_sections {" + place + "cell_sections { id: $" + name +
+           " parents { ids: $" + row + " ids: $column }" + Content(text) + "} }";
+  };
+  Push(section("row", "") + section("other_row", "") + section("column", "") +
+       section("unsent", "") + cell("cell", "row", "") + cell("unsent_cell", "other_row", ""));
+
+  for (const std::string name : {"section", "cell"}) {
+    SCOPED_TRACE(name);
+    const std::string unsent = NewText();
+    const std::string theirs = NewText();
+    engine.Restart();
+    for (int i = 0; i < 300; ++i) Type(name, NewText());
+    Upload();
+    Push(name == "cell" ? cell(name, "row", theirs) : section(name, theirs));
+    engine.Restart();
+    Type("unsent", unsent);
+    Type("unsent_cell", unsent);
+    Close();
+    for (const auto& file : fs::directory_iterator(engine.database.path())) {
+      if (!file.is_regular_file()) continue;
+      const size_t offset = ReadFile(file.path()).find(theirs.substr(40, 10));
+      if (offset != std::string::npos) FlipBit(file.path(), offset);
+    }
+
+    engine.Restart();
+    ASSERT_FALSE(engine.database->VerifyChecksums(nullptr, "")) << "it meets the damage";
+    engine.Restart();
+    Upload();
+    RunChecksumLoop(&engine);
+    Records texts = ServiceTexts();
+    EXPECT_EQ(texts[ids[name]], theirs);
+    EXPECT_EQ(texts[ids["unsent"]], unsent);
+    EXPECT_EQ(texts[ids["unsent_cell"]], unsent);
+    ExpectTheTextsOfTheService();
+  }
+}
 
 TEST_F(RepairedReplicaTest, WhatADamagedLogLostComesBack) {
   int number = 0;

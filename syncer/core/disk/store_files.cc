@@ -41,8 +41,9 @@ leveldb::Options StoreFiles::Options() {
   return options;
 }
 
-leveldb::Status StoreFiles::Open(bool create_if_missing, std::unique_ptr<leveldb::DB>* db) {
-  const leveldb::Status status = OpenAndCheck(create_if_missing, db);
+leveldb::Status StoreFiles::Open(bool create_if_missing, const Reader& last_look,
+                                 std::unique_ptr<leveldb::DB>* db) {
+  const leveldb::Status status = OpenAndCheck(create_if_missing, last_look, db);
   if (!status.ok()) db->reset();
   if (!status.IsCorruption()) return status;
   // Another process may be in the middle of its repair, and need the room.
@@ -50,7 +51,8 @@ leveldb::Status StoreFiles::Open(bool create_if_missing, std::unique_ptr<leveldb
   return room.ok() ? status : room;
 }
 
-leveldb::Status StoreFiles::OpenAndCheck(bool create_if_missing, std::unique_ptr<leveldb::DB>* db) {
+leveldb::Status StoreFiles::OpenAndCheck(bool create_if_missing, const Reader& last_look,
+                                         std::unique_ptr<leveldb::DB>* db) {
   // Not FileExists, which says no when it fails.
   std::vector<std::string> names;
   leveldb::Status status = env_.GetChildren(path_, &names);
@@ -71,7 +73,7 @@ leveldb::Status StoreFiles::OpenAndCheck(bool create_if_missing, std::unique_ptr
   }
   if (!status.ok()) return status;
   if (has(kDamaged)) return leveldb::Status::Corruption("repair is due", path_);
-  return has(kSuspect) ? CheckTables(db->get()) : status;
+  return has(kSuspect) ? CheckTables(db->get(), last_look) : status;
 }
 
 leveldb::Status StoreFiles::OpenAsItIs(bool create_if_missing, std::unique_ptr<leveldb::DB>* db) {
@@ -87,7 +89,7 @@ leveldb::Status StoreFiles::OpenAsItIs(bool create_if_missing, std::unique_ptr<l
   return status;
 }
 
-leveldb::Status StoreFiles::CheckTables(leveldb::DB* db) {
+leveldb::Status StoreFiles::CheckTables(leveldb::DB* db, const Reader& last_look) {
   leveldb::ReadOptions options;
   options.fill_cache = false;
   const std::unique_ptr<leveldb::Iterator> entry(db->NewIterator(options));
@@ -95,6 +97,7 @@ leveldb::Status StoreFiles::CheckTables(leveldb::DB* db) {
   while (entry->Valid() && !met_damage_) entry->Next();
   // Not the status alone: leveldb does without a filter that it can't read.
   if (met_damage_) {
+    last_look(db);
     return leveldb::Status::Corruption("damaged table", path_);
   }
   if (entry->status().ok()) env_.RemoveFile(PathOf(kSuspect));

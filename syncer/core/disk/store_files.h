@@ -27,8 +27,11 @@ class StoreFiles {
   explicit StoreFiles(std::string path);
 
   // Corruption means that the store needs a repair, and that the disk has room for all of it; after
-  // no other failure may one be begun.
-  leveldb::Status Open(bool create_if_missing, std::unique_ptr<leveldb::DB>* db);
+  // no other failure may one be begun. Where only tables are damaged, last_look gets the store
+  // first: a read that succeeds there gives the newest value, as none after the repair need do.
+  using Reader = std::function<void(leveldb::DB* db)>;
+  leveldb::Status Open(bool create_if_missing, const Reader& last_look,
+                       std::unique_ptr<leveldb::DB>* db);
 
   // Keeps what is sound, unless another process has the store open. Any record may be gone or back
   // at an older value then: OpenRepaired, work out anew what is derived, and FinishRepair.
@@ -42,9 +45,10 @@ class StoreFiles {
  private:
   std::string PathOf(const std::string& name) const { return path_ + "/" + name; }
   leveldb::Options Options();
-  leveldb::Status OpenAndCheck(bool create_if_missing, std::unique_ptr<leveldb::DB>* db);
+  leveldb::Status OpenAndCheck(bool create_if_missing, const Reader& last_look,
+                               std::unique_ptr<leveldb::DB>* db);
   leveldb::Status OpenAsItIs(bool create_if_missing, std::unique_ptr<leveldb::DB>* db);
-  leveldb::Status CheckTables(leveldb::DB* db);
+  leveldb::Status CheckTables(leveldb::DB* db, const Reader& last_look);
   leveldb::Status CheckRoomForRepair();
   leveldb::Status CheckRoom(uint64_t bytes);
   leveldb::Status WithLock(const std::function<leveldb::Status()>& work);
