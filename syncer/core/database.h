@@ -177,6 +177,8 @@ class Database {
     int64_t received_sec;
   };
 
+  static constexpr char kBacklogUpdated[] = "backlog_updated_usec";
+
   void CreateParts();
   leveldb::Status Repair(const std::optional<std::set<std::string>>& true_markers);
   bool RebuildAfterRepair(const std::optional<std::set<std::string>>& true_markers);

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <random>
 
+#include "syncer/app/loops/backlog_loop.h"
 #include "syncer/app/loops/checksum_loop.h"
 #include "syncer/core/disk/checking_env.h"
 #include "syncer/core/disk/repair.h"
@@ -676,6 +677,25 @@ TEST_F(RepairedReplicaTest, WhatADamagedLogLostComesBack) {
     RunChecksumLoop(&engine);
     ExpectTheTextsOfTheService();
   }
+}
+
+TEST_F(RepairedReplicaTest, WhatHasNoChecksumComesBackWithTheBacklog) {
+  const auto run_backlog = [&] {
+    BacklogLoop loop(engine.api.get(), engine.database.database.get(), &engine.host);
+    loop.Start();
+    LoopPeer::RunPass(&loop);
+  };
+  ids["link"] = TestId(proto::id::FOLDER_WORKGROUP, 1, "FoF");
+  service.Put(
+      FromText<Payload>(ids.Expand("folder_workgroups { id: $link folder_id: $personal }")));
+  run_backlog();
+  ASSERT_TRUE(engine.database.Get(ObjectKey(ids["link"])));
+  ASSERT_TRUE(engine.database.db->Delete(leveldb::WriteOptions(), ObjectKey(ids["link"])).ok());
+  Close();
+  fs::remove(engine.database.path() + "/CURRENT");
+  engine.Restart();
+  run_backlog();
+  EXPECT_TRUE(engine.database.Get(ObjectKey(ids["link"])));
 }
 
 }  // namespace
