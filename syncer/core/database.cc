@@ -79,12 +79,14 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   files_ = std::make_unique<StoreFiles>(path_);
 
   if (wipe) WipeDatabase(path_);
-  leveldb::Status status = files_->Open(create_if_missing, &db_);
+  std::optional<std::set<std::string>> true_markers;
+  const auto read_markers = [&](leveldb::DB* db) { true_markers = Storage::ReadMarkers(db); };
+  leveldb::Status status = files_->Open(create_if_missing, read_markers, &db_);
   if (open_status != nullptr) *open_status = status;
   if (status.ok()) {
     CreateParts();
   } else if (status.IsCorruption()) {
-    status = Repair();
+    status = Repair(true_markers);
     if (repair_status != nullptr) *repair_status = status;
     if (status.ok()) {
       LOG(INFO) << "SYNCER Repaired LevellDB at " << path_;
@@ -101,12 +103,14 @@ bool Database::Open(const std::string& user_id, const std::string& directory,
   return true;
 }
 
-leveldb::Status Database::Repair() {
+leveldb::Status Database::Repair(const std::optional<std::set<std::string>>& true_markers) {
   leveldb::Status status = files_->Repair();
   if (status.ok()) status = files_->OpenRepaired(&db_);
   if (!status.ok()) return status;
   CreateParts();
-  if (!RebuildAfterRepair()) return leveldb::Status::IOError("could not rebuild", path_);
+  if (!RebuildAfterRepair(true_markers)) {
+    return leveldb::Status::IOError("could not rebuild", path_);
+  }
   return files_->FinishRepair(db_.get());
 }
 

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -61,6 +62,7 @@ class Database {
   // A damaged store is repaired, but never one that another process has open; any other failure, as
   // of a full disk, leaves the store as it is. Damage that a read meets is repaired by the next
   // Open. The statuses, which may be null, get that of the first attempt and that of the repair.
+  // Without room for all of a repair none is begun, and the first is an I/O error.
   bool Open(const std::string& user_id, const std::string& directory, const std::string& server_url,
             bool wipe, bool create_if_missing, leveldb::Status* open_status,
             leveldb::Status* repair_status);
@@ -175,9 +177,11 @@ class Database {
     int64_t received_sec;
   };
 
+  static constexpr char kBacklogUpdated[] = "backlog_updated_usec";
+
   void CreateParts();
-  leveldb::Status Repair();
-  bool RebuildAfterRepair();
+  leveldb::Status Repair(const std::optional<std::set<std::string>>& true_markers);
+  bool RebuildAfterRepair(const std::optional<std::set<std::string>>& true_markers);
 
   void RememberRootChecksums(const proto::api::SyncerResponse& response);
   void MarkChecksummedIfEqual(const std::string& root_id, uint64_t service_checksum);

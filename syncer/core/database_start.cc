@@ -31,12 +31,13 @@ void FeedMemory(Storage* storage, LocalIndexes* local_indexes, const Payload& lo
 }  // namespace
 
 // Any record may be gone, or back at an older value. A lost marker must not cost the snapshots, and
-// lost thumbnails are fetched again.
-bool Database::RebuildAfterRepair() {
+// lost thumbnails are fetched again. Only the backlog brings back the objects without checksums.
+bool Database::RebuildAfterRepair(const std::optional<std::set<std::string>>& true_markers) {
   Changes changes(Changes::kLocalStep);
-  return storage_->RebuildMarkers() && storage_->RebuildChecksums() && RebuildIndexes(&changes) &&
+  return storage_->RebuildMarkers(true_markers) && storage_->RebuildChecksums() &&
+         RebuildIndexes(&changes) &&
          preferences_->Set(kSnapshotsPurged, std::to_string(timestamp())) &&
-         preferences_->Set(kParcelsRequested, "");
+         preferences_->Set(kParcelsRequested, "") && preferences_->Set(kBacklogUpdated, "");
 }
 
 bool Database::InitializeObjects(Payload* primed) {

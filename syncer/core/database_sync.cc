@@ -21,7 +21,6 @@ namespace syncer {
 namespace {
 
 constexpr char kMinUpdated[] = "min_updated_usec";
-constexpr char kBacklogUpdated[] = "backlog_updated_usec";
 constexpr char kCompoundChecksum[] = "compound_recipe3_checksum";
 
 constexpr int64_t kRootChecksumLifetimeSec = 300;

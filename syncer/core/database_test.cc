@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "syncer/core/search/autocomplete.h"
+#include "testing/files.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 
@@ -72,7 +73,7 @@ TEST(DatabaseTest, ADamagedStoreIsRepairedAndAWipeLeavesNothing) {
   EXPECT_FALSE(open_status.ok());
   EXPECT_TRUE(repair_status.ok());
   EXPECT_TRUE(Has(&repaired, 1));
-  EXPECT_TRUE(fs::exists(path / "lost"));
+  EXPECT_FALSE(fs::exists(path / "lost"));
   EXPECT_FALSE(Database::WipeDatabase(path.string())) << "it is open";
 }
 
@@ -87,11 +88,9 @@ TEST(DatabaseTest, AWipeLeavesNothingOfTheUser) {
       Changes changes(Changes::kServiceAnswer);
       ASSERT_TRUE(database.Write(MakeThread(1), &changes));
     }
-    Damage(path, "MANIFEST");
-    {
-      Database database;
-      ASSERT_TRUE(Open(&database, "user", directory.path()));
-      ASSERT_TRUE(fs::exists(path / "lost"));
+    // What a repair leaves that was cut short.
+    for (const char* const name : {"lost/000003.log", "SUSPECT", "DAMAGED", "REPAIRING"}) {
+      WriteFile(path / name, "");
     }
     if (wipe_on_open) {
       Database database;

@@ -12,10 +12,8 @@ namespace syncer {
 
 // Lets leveldb read nothing from a table that isn't as it was written.
 //
-// Its own verify_checksums covers only the data blocks of our reads. A damaged filter or index
-// would still make a record absent, and a compaction would copy damaged data under a new checksum.
-// paranoid_checks covers these, but takes a damaged log for a reason to repair, and a repair
-// replays the damage.
+// Its own checks, verify_checksums and paranoid_checks, tell only the one who reads, and of a
+// damaged filter nobody: the next start would not know that the store needs a repair.
 class CheckingEnv : public leveldb::EnvWrapper {
  public:
   // on_damage hears of each failed read of a table, on any thread.

@@ -10,7 +10,8 @@
 namespace syncer {
 namespace {
 
-// Ends a repair at the first failure that isn't damage, and knows how to take it back.
+// Ends a repair at the first failure that isn't damage, and knows how to take it back. leveldb
+// passes over many such failures: from then on it can write and rename nothing.
 class UndoableEnv : public leveldb::EnvWrapper {
  public:
   using EnvWrapper::EnvWrapper;
@@ -19,27 +20,40 @@ class UndoableEnv : public leveldb::EnvWrapper {
 
   leveldb::Status NewSequentialFile(const std::string& name,
                                     leveldb::SequentialFile** file) override {
-    return Note(target()->NewSequentialFile(name, file));
+    const leveldb::Status status = Note(target()->NewSequentialFile(name, file));
+    if (status.ok()) *file = new Input(this, std::unique_ptr<leveldb::SequentialFile>(*file));
+    return status;
   }
 
   leveldb::Status NewRandomAccessFile(const std::string& name,
                                       leveldb::RandomAccessFile** file) override {
-    const leveldb::Status status = target()->NewRandomAccessFile(name, file);
-    return status.IsIOError() ? Note(status) : status;
+    return NoteIoError(target()->NewRandomAccessFile(name, file));
   }
 
   leveldb::Status NewWritableFile(const std::string& name, leveldb::WritableFile** file) override {
     if (!failure_.ok() || !Note(target()->NewWritableFile(name, file)).ok()) return failure_;
-    *file = new File(this, std::unique_ptr<leveldb::WritableFile>(*file));
+    *file = new Output(this, std::unique_ptr<leveldb::WritableFile>(*file));
     created_.push_back(name);
     return leveldb::Status::OK();
+  }
+
+  leveldb::Status GetFileSize(const std::string& name, uint64_t* size) override {
+    return NoteIoError(target()->GetFileSize(name, size));
+  }
+
+  leveldb::Status GetChildren(const std::string& path, std::vector<std::string>* names) override {
+    return NoteIoError(target()->GetChildren(path, names));
+  }
+
+  leveldb::Status RemoveFile(const std::string& name) override {
+    return NoteIoError(target()->RemoveFile(name));
   }
 
   leveldb::Status RenameFile(const std::string& from, const std::string& to) override {
     if (!failure_.ok()) return failure_;
     const leveldb::Status status = target()->RenameFile(from, to);
     if (status.ok()) renamed_.emplace_back(from, to);
-    return status.IsNotFound() ? status : Note(status);
+    return NoteIoError(status);
   }
 
   void Undo() {
@@ -51,9 +65,24 @@ class UndoableEnv : public leveldb::EnvWrapper {
   }
 
  private:
-  class File : public leveldb::WritableFile {
+  class Input : public leveldb::SequentialFile {
    public:
-    File(UndoableEnv* env, std::unique_ptr<leveldb::WritableFile> file)
+    Input(UndoableEnv* env, std::unique_ptr<leveldb::SequentialFile> file)
+        : env_(env), file_(std::move(file)) {}
+
+    leveldb::Status Read(size_t size, leveldb::Slice* result, char* scratch) override {
+      return env_->Note(file_->Read(size, result, scratch));
+    }
+    leveldb::Status Skip(uint64_t size) override { return env_->Note(file_->Skip(size)); }
+
+   private:
+    UndoableEnv* const env_;
+    const std::unique_ptr<leveldb::SequentialFile> file_;
+  };
+
+  class Output : public leveldb::WritableFile {
+   public:
+    Output(UndoableEnv* env, std::unique_ptr<leveldb::WritableFile> file)
         : env_(env), file_(std::move(file)) {}
 
     leveldb::Status Append(const leveldb::Slice& data) override {
@@ -73,12 +102,29 @@ class UndoableEnv : public leveldb::EnvWrapper {
     return status;
   }
 
+  // For what may be absent or damaged.
+  leveldb::Status NoteIoError(const leveldb::Status& status) {
+    return status.IsIOError() ? Note(status) : status;
+  }
+
   leveldb::Status failure_;
   std::vector<std::string> created_;
   std::vector<std::pair<std::string, std::string>> renamed_;
 };
 
 }  // namespace
+
+leveldb::Status SalvageLogs(const std::string& path, leveldb::Options options) {
+  // Nothing needs undoing: the logs go only once a new one is begun, which fails after any failure.
+  UndoableEnv env(options.env);
+  options.env = &env;
+  options.paranoid_checks = false;
+  leveldb::DB* db = nullptr;
+  const leveldb::Status status = leveldb::DB::Open(options, path, &db);
+  delete db;
+  // It also succeeds where a damaged log could not be removed.
+  return status.ok() ? env.failure() : status;
+}
 
 leveldb::Status RepairOrLeave(const std::string& path, leveldb::Options options) {
   UndoableEnv env(options.env);

@@ -192,9 +192,12 @@ class Storage {
 
   // storage_rebuild.cc ---------------------------------------------------------------------------
 
+  // The keys of all markers of unsent edits in a damaged store; nothing unless all could be read.
+  static std::optional<std::set<std::string>> ReadMarkers(leveldb::DB* db);
   // For a repaired store, from the objects and rows that are left: what waits for upload, and the
-  // checksums, which then tell the service what is missing.
-  bool RebuildMarkers();
+  // checksums, which then tell the service what is missing. Where the markers from before the
+  // repair are known, a record with marks that had none is an old copy, and is deleted.
+  bool RebuildMarkers(const std::optional<std::set<std::string>>& true_markers);
   bool RebuildChecksums();
 
   // storage_parcels.cc ---------------------------------------------------------------------------

@@ -42,9 +42,31 @@ bool ForEachRow(leveldb::DB* db,
 
 }  // namespace
 
-bool Storage::RebuildMarkers() {
+std::optional<std::set<std::string>> Storage::ReadMarkers(leveldb::DB* db) {
+  std::set<std::string> keys;
+  for (const char* const prefix : {kDirtyPrefix, kDirtyChunkPrefix}) {
+    const auto add = [&](const leveldb::Slice& rest, const leveldb::Slice&) {
+      keys.insert(prefix + rest.ToString());
+      return true;
+    };
+    if (!ScanPrefix(db, prefix, add).ok()) return std::nullopt;
+  }
+  return keys;
+}
+
+bool Storage::RebuildMarkers(const std::optional<std::set<std::string>>& true_markers) {
   const Lock lock(&mutex_);
   leveldb::WriteBatch batch;
+  // An old copy is back where a newer one, or its own deletion, was lost. To send it again would
+  // undo what was edited since. In doubt it is sent: it may be an edit that only lost its marker.
+  const auto mark = [&](const std::string& key, const std::string& marker, bool has_marks,
+                        bool is_replaced) {
+    if (is_replaced || (has_marks && true_markers && !true_markers->contains(marker))) {
+      batch.Delete(key);
+    } else if (has_marks) {
+      batch.Put(marker, "");
+    }
+  };
   const auto mark_object = [&](const Type& type, const std::string& id, const Object& object) {
     std::string real_id = id;
     bool is_replaced = false;
@@ -52,16 +74,20 @@ bool Storage::RebuildMarkers() {
         (real_id != id && !TryRead(real_id, type.NewMessage().get(), &is_replaced))) {
       return false;
     }
-    if (is_replaced) {
-      // Only its deletion was lost: to send it again would undo what was edited since.
-      batch.Delete(ObjectKey(id));
-    } else if (type.dirty(object) || type.pending(object)) {
-      batch.Put(DirtyKey(id), "");
-    }
+    mark(ObjectKey(type.type(), id), DirtyKey(id), type.dirty(object) || type.pending(object),
+         is_replaced);
     return true;
   };
   const auto mark_row = [&](const ChunkIds& ids, const CellChunk& chunk) {
-    if (CellChunkIsDirty(chunk)) batch.Put(DirtyChunkKey(ids.thread_id, ids.row_id), "");
+    std::string thread_id = ids.thread_id.ToString();
+    std::string row_id = ids.row_id.ToString();
+    if (!ResolveId(&thread_id).ok() || !ResolveId(&row_id).ok()) return false;
+    const std::string key = ChunkKey(ids.thread_id, ids.row_id);
+    const std::string real_key = ChunkKey(thread_id, row_id);
+    CellChunk real;
+    if (real_key != key && !ReadRecordIfAny(db_, real_key, &real)) return false;
+    mark(key, DirtyChunkKey(ids.thread_id, ids.row_id), CellChunkIsDirty(chunk),
+         !real.rows().empty());
     return true;
   };
   // The next save of a snapshot counts them anew.
