@@ -19,7 +19,7 @@ inline constexpr char kUnreadChats[] = "Thread/messages/unread";
 inline constexpr char kChannels[] = "Thread/channel/all";
 inline constexpr char kHomepageThreads[] = "Thread/homepage";  // in none of the user's workgroups
 inline constexpr char kThreadsOfWorkgroup[] = "Thread/workgroup/";
-inline constexpr char kThreadsOfWorkgroupStem[] = "Thread/workgroup";
+inline constexpr char kThreadsOfWorkgroupStem[] = "Thread/workgroup";  // how those begin
 
 // Threads in other orders.
 inline constexpr char kCreatedThreads[] = "Thread/created";  // documents that the user made
