@@ -46,6 +46,7 @@ bool Database::ApplySyncerResponse(const proto::api::SyncerResponse& response, C
 
   storage_->Tombstone(response.group_tombstones(), changes);
   for (const auto& rebuild : response.rebuild_checksums_for_root()) {
+    storage_->mutex()->LetWaiterIn();
     storage_->RebuildChecksumsForRoot(rebuild, changes);
   }
   const bool removed = !changes->leveldb_write_error();

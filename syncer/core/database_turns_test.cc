@@ -4,12 +4,12 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <fstream>
 #include <future>
 #include <thread>
 
 #include "api.pb.h"
 #include "syncer/core/store/changes.h"
+#include "testing/files.h"
 #include "testing/from_text.h"
 #include "testing/test_database.h"
 #include "testing/wait_until.h"
@@ -18,10 +18,8 @@ namespace syncer::testing {
 namespace {
 
 bool IsAsleep(pid_t thread) {
-  std::ifstream file("/proc/self/task/" + std::to_string(thread) + "/stat");
-  std::string line;
-  std::getline(file, line);
-  return line.find(") S ") != std::string::npos;
+  const std::string stat = ReadFile("/proc/self/task/" + std::to_string(thread) + "/stat");
+  return stat.find(") S ") != std::string::npos;
 }
 
 // Returns once the new thread waits for the lock, which the caller holds.

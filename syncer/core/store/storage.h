@@ -96,7 +96,6 @@ class Storage {
   // Puts the id that replaced a temporary one in its place, and leaves any other. A failure is
   // logged; it doesn't mean "not replaced", so an edit that depends on the id must fail with it.
   leveldb::Status ResolveId(std::string* id) const;
-  leveldb::Status ResolveParents(Section* section) const;
 
   // The object lives only during the call. The status tells whether all objects were seen.
   leveldb::Status ReadType(
@@ -185,7 +184,6 @@ class Storage {
   // Deletes the groups of objects that a response names. What has unsent edits stays.
   void Tombstone(const google::protobuf::RepeatedPtrField<proto::id::GroupTombstone>& tombstones,
                  Changes* changes);
-  // Lets another writer go first: the caller must not hold the lock.
   void RebuildChecksumsForRoot(const proto::id::RebuildChecksumsForRoot& rebuild, Changes* changes);
   // Makes the service send the objects of a type again; an empty filter takes all.
   bool ForceResync(proto::id::Type type, const std::function<bool(const Object&)>& filter = {});

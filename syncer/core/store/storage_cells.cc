@@ -13,6 +13,17 @@
 namespace syncer {
 namespace {
 
+leveldb::Status ResolveParents(const Storage& storage, Section* section) {
+  leveldb::Status status;
+  if (!section->has_parents()) return status;
+  auto* const parents = section->mutable_parents();
+  if (parents->has_container_id()) status = storage.ResolveId(parents->mutable_container_id());
+  for (std::string& id : *parents->mutable_ids()) {
+    if (status.ok()) status = storage.ResolveId(&id);
+  }
+  return status;
+}
+
 // A column that gets its real id is renamed in a row when that is next read. To do it at once would
 // write every row once for each new column.
 leveldb::Status ResolveColumns(const Storage& storage, CellChunk* chunk) {
@@ -25,7 +36,7 @@ leveldb::Status ResolveColumns(const Storage& storage, CellChunk* chunk) {
         renamed = renamed || !ID::IsTempId(cell.col_id());
       }
       if (status.ok() && cell.has_cell_section()) {
-        status = storage.ResolveParents(cell.mutable_cell_section());
+        status = ResolveParents(storage, cell.mutable_cell_section());
       }
       if (!status.ok()) return status;
     }

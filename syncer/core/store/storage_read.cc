@@ -57,17 +57,6 @@ leveldb::Status Storage::ResolveId(std::string* id) const {
   return leveldb::Status::OK();
 }
 
-leveldb::Status Storage::ResolveParents(Section* section) const {
-  leveldb::Status status;
-  if (!section->has_parents()) return status;
-  auto* const parents = section->mutable_parents();
-  if (parents->has_container_id()) status = ResolveId(parents->mutable_container_id());
-  for (std::string& id : *parents->mutable_ids()) {
-    if (status.ok()) status = ResolveId(&id);
-  }
-  return status;
-}
-
 bool Storage::TryRead(const leveldb::Slice& id, Object* out, bool* is_stored) const {
   const leveldb::Status status = ReadStatus(id, out);
   *is_stored = status.ok();

@@ -144,7 +144,6 @@ void Storage::TombstoneCellSections(const proto::id::GroupTombstone& tombstone, 
 
 void Storage::RebuildChecksumsForRoot(const proto::id::RebuildChecksumsForRoot& rebuild,
                                       Changes* changes) {
-  mutex_.LetWaiterIn();  // an answer may name many roots
   const Lock lock(&mutex_);
   const std::string& root_id = rebuild.root_id();
   std::set<proto::id::Type> types;
